@@ -1,5 +1,10 @@
 #pragma once
 
+#include <QString>
+
+// u"…"_s is a QString.
+using namespace Qt::StringLiterals;
+
 #include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Object.h"
 

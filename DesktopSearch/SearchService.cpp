@@ -13,8 +13,8 @@
 #include <QProcess>
 
 namespace {
-const QString shellInterface = u"org.gnome.Shell.SearchProvider2"_qs;
-const QString runnerInterface = u"org.kde.krunner1"_qs;
+const QString shellInterface = u"org.gnome.Shell.SearchProvider2"_s;
+const QString runnerInterface = u"org.kde.krunner1"_s;
 
 constexpr char Description[] = R"xml(
 <interface name="org.gnome.Shell.SearchProvider2">
@@ -99,7 +99,7 @@ QStringList uidsOf(const QList<FoundMemo> &memos) {
 /// In Sonvera, which may run already. The token lets its window take the focus.
 void open(const QString &address, const QString &activationToken = {}) {
     QProcess program;
-    program.setProgram(QCoreApplication::applicationDirPath() + u"/Sonvera"_qs);
+    program.setProgram(QCoreApplication::applicationDirPath() + u"/Sonvera"_s);
     program.setArguments({address});
     auto environment = QProcessEnvironment::systemEnvironment();
     if (!activationToken.isEmpty())
@@ -109,7 +109,7 @@ void open(const QString &address, const QString &activationToken = {}) {
 }
 
 void openMemo(const QString &uid, const QString &activationToken = {}) {
-    open(u"sonvera:///memos/"_qs + percentEncoded(uid, UrlCharacters::unreserved), activationToken);
+    open(u"sonvera:///memos/"_s + percentEncoded(uid, UrlCharacters::unreserved), activationToken);
 }
 } // namespace
 
@@ -152,8 +152,8 @@ std::optional<QVariantList> SearchService::answerToShell(
     if (member == u"GetResultMetas") {
         QList<QVariantMap> metas;
         for (const FoundMemo &memo : m_index.memosWithUids(listAt(0)))
-            metas.append({{u"id"_qs, memo.uid}, {u"name"_qs, memo.title}, {u"description"_qs, dateOf(memo)},
-                {u"gicon"_qs, Identity::bundleIdentifier}});
+            metas.append({{u"id"_s, memo.uid}, {u"name"_s, memo.title}, {u"description"_s, dateOf(memo)},
+                {u"gicon"_s, Identity::bundleIdentifier}});
         return {{QVariant::fromValue(metas)}};
     }
     if (member == u"ActivateResult") {
@@ -161,7 +161,7 @@ std::optional<QVariantList> SearchService::answerToShell(
         return QVariantList();
     }
     if (member == u"LaunchSearch") {
-        open(u"sonvera:///memos"_qs);
+        open(u"sonvera:///memos"_s);
         return QVariantList();
     }
     return {};
@@ -176,7 +176,7 @@ std::optional<QVariantList> SearchService::answerToRunner(
         for (const FoundMemo &memo : m_index.memosWithWords(isLongEnough ? text.split(u' ') : QStringList()))
             matches.append({memo.uid, memo.title, Identity::bundleIdentifier,
                 memo.isInTitle ? Match::Exact : Match::Possible, memo.isInTitle ? 0.8 : 0.5,
-                {{u"subtext"_qs, dateOf(memo)}}});
+                {{u"subtext"_s, dateOf(memo)}}});
         std::ranges::stable_sort(matches, std::greater(), &Match::relevance);
         return {{QVariant::fromValue(matches.mid(0, MostMatches))}};
     }

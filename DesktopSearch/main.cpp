@@ -8,7 +8,7 @@
 using namespace std::chrono_literals;
 
 namespace {
-const QString serviceName = u"com.vexmora.Sonvera2.Search"_qs;
+const QString serviceName = u"com.vexmora.Sonvera2.Search"_s;
 /// So long the program waits for another question. The session bus starts it again when one comes.
 constexpr auto Patience = 60s;
 } // namespace
@@ -27,7 +27,7 @@ int main(int argc, char **argv) {
         MemoIndex(GroupContainerManager::databaseURL().path()), [&idle] { idle.start(Patience); });
     idle.start(Patience);
     // Whoever has the name already answers.
-    if (!bus.registerVirtualObject(u"/Search"_qs, &service) || !bus.registerService(serviceName))
+    if (!bus.registerVirtualObject(u"/Search"_s, &service) || !bus.registerService(serviceName))
         return EXIT_FAILURE;
     return application.exec();
 }

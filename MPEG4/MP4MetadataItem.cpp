@@ -10,10 +10,10 @@
 #include <array>
 #include <cmath>
 
-const QString MP4MetadataItem::itunesKeySpace = QStringLiteral("itsk");
+const QString MP4MetadataItem::itunesKeySpace = u"itsk"_s;
 
 namespace {
-const QString itunesMean = QStringLiteral("com.apple.iTunes");
+const QString itunesMean = u"com.apple.iTunes"_s;
 
 // What a data box says about its bytes.
 enum DataType : quint32 {
@@ -46,7 +46,7 @@ bool isNumberOfMany(const QString &key) {
     return key == u"disk" || key == u"trkn";
 }
 QString countKeyOf(const QString &key) {
-    return key + QStringLiteral("count");
+    return key + u"count"_s;
 }
 
 quint64 integerOf(QByteArrayView bytes) {

@@ -4,8 +4,8 @@
 #include "Platform/Kernel/Values.h"
 
 namespace {
-const QString classKey = QStringLiteral("class");
-const QString segmentsKey = QStringLiteral("segments");
+const QString classKey = u"class"_s;
+const QString segmentsKey = u"segments"_s;
 
 bool isNumberOrAbsent(const QVariant &value) {
     return !value.isValid() || isNumber(value);

@@ -7,7 +7,7 @@
 #include "Quillar/QLBytes.h"
 #include "Quillar/QLLog.h"
 
-const QString QLArchive::errorDomain = QStringLiteral("QLErrorDomain");
+const QString QLArchive::errorDomain = u"QLErrorDomain"_s;
 
 namespace {
 constexpr qsizetype mostKnownFolders = 10000;
@@ -49,7 +49,7 @@ QString QLArchive::uniquify(const QString &path) {
 }
 
 QString QLArchive::uniqueExpansionDirectoryIn(const QString &folder) {
-    const QString name = QStringLiteral(".Quillar");
+    const QString name = u".Quillar"_s;
     const QString path = Paths::appendingPathComponent(folder, name);
     return isTaken(path) ? numberedPath(folder, name, {}, 1) : path;
 }
@@ -190,12 +190,12 @@ QString QLArchive::description() const {
     for (const auto &header : m_centralDirectory)
         headers.append(header->description());
     return format("%@\n\ttrailer:%@\n\tcentral directory:%@", m_archivePath, m_cdTrailer.description(),
-        headers.join(QStringLiteral("\n\t\t")));
+        headers.join(u"\n\t\t"_s));
 }
 
 Error QLArchive::newErrorWithDescription(const QString &message, int line) {
     QLLog::sharedInstance().logFile(
-        QStringLiteral("QLFileArchive"), static_cast<unsigned long>(line), QLLog::Error, message);
+        u"QLFileArchive"_s, static_cast<unsigned long>(line), QLLog::Error, message);
     return Error(errorDomain, 1, message);
 }
 

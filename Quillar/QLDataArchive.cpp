@@ -4,9 +4,9 @@
 #include "Platform/Kernel/Paths.h"
 #include "Quillar/QLStream.h"
 
-const QString QLDataArchive::fileData = QStringLiteral("fileData");
-const QString QLDataArchive::fileAttributes = QStringLiteral("fileAttributes");
-const QString QLDataArchive::path = QStringLiteral("path");
+const QString QLDataArchive::fileData = u"fileData"_s;
+const QString QLDataArchive::fileAttributes = u"fileAttributes"_s;
+const QString QLDataArchive::path = u"path"_s;
 
 std::shared_ptr<QLDataArchive> QLDataArchive::archiveWithArchivePath(const QString &path) {
     const auto archive = archiveWithArchiveData(FileManager::defaultManager().contentsOfFile(path));

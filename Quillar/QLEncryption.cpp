@@ -70,5 +70,5 @@ void QLEncryption::setPassword(const QString &password) {
 }
 
 bool QLEncryption::errorWithCode(ErrorCode code, Error *error) {
-    return fail(error, Error(QStringLiteral("QLEncryption"), code));
+    return fail(error, Error(u"QLEncryption"_s, code));
 }

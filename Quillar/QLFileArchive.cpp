@@ -75,19 +75,18 @@ std::shared_ptr<QLFileArchive> QLFileArchive::process(const QVariant &pathOrPath
     const std::weak_ptr<QLInvoker> &invoker, const std::weak_ptr<QLArchiveDelegate> &delegate) {
     const QStringList paths = pathOrPaths.toStringList();
     if (paths.isEmpty() || paths.contains(QString())) {
-        QLLog::sharedInstance().logFile(QStringLiteral("QLFileArchive"), __LINE__, QLLog::Error,
+        QLLog::sharedInstance().logFile(u"QLFileArchive"_s, __LINE__, QLLog::Error,
             format("Skipping %@ - not a NSString or NSArray", pathOrPaths));
         return nullptr;
     }
     const QString first = paths.first();
     const QString folder = Paths::deletingLastPathComponent(first);
     const bool unzips = paths.size() == 1 && validArchiveAtPath(first);
-    const QString archivePath =
-        unzips ? first
-        : paths.size() == 1
-            ? uniquify(Paths::deletingPathExtension(first) + QStringLiteral(".zip"))
-            : uniquify(Paths::appendingPathComponent(folder,
-                  Bundle::mainBundle()->localizedString(QStringLiteral("Archive")) + QStringLiteral(".zip")));
+    const QString archivePath = unzips ? first
+                                : paths.size() == 1
+                                    ? uniquify(Paths::deletingPathExtension(first) + u".zip"_s)
+                                    : uniquify(Paths::appendingPathComponent(folder,
+                                          Bundle::mainBundle()->localizedString(u"Archive"_s) + u".zip"_s));
 
     const auto archive = archiveWithArchivePath(archivePath);
     if (!archive)

@@ -69,16 +69,16 @@ ZipArchive::Result packFile(const DiskFile &source, const QString &path, QLLFHea
         if (!deflater.deflate(chunk, isLast, storeMore) || (isLast && !store({}, false))) {
             if (work.isCancelled())
                 return ZipArchive::Cancelled;
-            return error ? ZipArchive::Failed : failed(QStringLiteral("Error in deflate"));
+            return error ? ZipArchive::Failed : failed(u"Error in deflate"_s);
         }
         if (deflater.hasUnusedInput())
-            return failed(QStringLiteral("Did not use all compressed data"));
+            return failed(u"Did not use all compressed data"_s);
         if (!isLast)
             work.didEndChunk();
     }
     work.didEndData();
     if (!deflater.hasEnded())
-        return failed(QStringLiteral("Incomplet compressed data stream"));
+        return failed(u"Incomplet compressed data stream"_s);
     if (encryption && encryption->requiresCRCInHeader() && crc != local.crc())
         return failed(format("File changed while it was read: %@", path));
     local.setCrc(encryption && encryption->discardsCRC() ? 0 : crc);
@@ -133,7 +133,7 @@ public:
     bool write(quint64 offset, QByteArrayView bytes, Error *error) {
         const bool fits = m_oldSize == 0 || offset + static_cast<quint64>(bytes.size()) <= m_directory;
         return fits ? m_file.writeAt(offset, bytes, error)
-                    : fail(error, newErrorWithDescription(QStringLiteral("Error in deflate")));
+                    : fail(error, newErrorWithDescription(u"Error in deflate"_s));
     }
 
     /// Makes the entry, which ends there, part of the archive.

@@ -28,7 +28,7 @@ ZipArchive::Result copyData(QLCDHeader &header, QLEncryption *encryption, const 
         error = QLArchive::newErrorWithDescription(message, line);
         return result;
     };
-    const QString damaged = QStringLiteral("Compressed stream error: %@");
+    const QString damaged = u"Compressed stream error: %@"_s;
     const bool isDeflated = methodOf(header, encryption) == QLEntryHeader::Deflated;
     // An empty entry may have no stream at all.
     const bool hasStream = isDeflated && header.compressedSize() > 0;
@@ -201,7 +201,7 @@ ZipArchive::Result QLFileArchive::inflateFileToDirectory(
 }
 
 ZipArchive::Result QLFileArchive::inflateToDirectory(const QString &folder, bool, const Handler &handler) {
-    const QString expansionFolder = Paths::appendingPathComponent(folder, QStringLiteral(".unzip"));
+    const QString expansionFolder = Paths::appendingPathComponent(folder, u".unzip"_s);
     if (ql_isSymLinkAtPath(expansionFolder))
         FileManager::defaultManager().removeItem(expansionFolder);
     quint64 total = 0;

@@ -13,8 +13,8 @@
 namespace {
 constexpr quint64 crcChunk = 1 << 20;
 
-const QString sizeKey = QStringLiteral("QLTotalFileSize");
-const QString countKey = QStringLiteral("QLItemCount");
+const QString sizeKey = u"QLTotalFileSize"_s;
+const QString countKey = u"QLItemCount"_s;
 
 QVariant attributeAtPath(const QString &path, const QString &key) {
     return FileManager::defaultManager().attributesOfItem(path).value(key);

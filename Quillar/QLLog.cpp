@@ -16,12 +16,12 @@ QLLog &QLLog::sharedInstance() {
 
 QLLog::QLLog()
     : m_pid(QCoreApplication::applicationPid()) {
-    const QString toFile = QStringLiteral("QLLogToFile");
+    const QString toFile = u"QLLogToFile"_s;
     Defaults::standard().registerDefaults({{toFile, false}});
     if (!Defaults::standard().boolean(toFile))
         return;
-    const QString folder = Containers::library() + QStringLiteral("/Logs");
-    const QString path = folder + QLatin1Char('/') + Identity::bundleIdentifier + QStringLiteral(".log");
+    const QString folder = Containers::library() + u"/Logs"_s;
+    const QString path = folder + QLatin1Char('/') + Identity::bundleIdentifier + u".log"_s;
     // Tried first: a stream that can't be reopened is closed all the same.
     if (!FileManager::defaultManager().createFolder(folder, true) || !QFile(path).open(QIODevice::Append))
         return;
@@ -32,7 +32,7 @@ QLLog::QLLog()
 
 void QLLog::setMinimumLevel(unsigned level) {
     if (levelToLabel(level).isNull()) {
-        logFile(QStringLiteral("QLLog"), __LINE__, Error,
+        logFile(u"QLLog"_s, __LINE__, Error,
             format(
                 "Invalid logging level: %u. Old value %@ unchanged.", level, levelToLabel(m_minimumLevel)));
         return;
@@ -43,11 +43,11 @@ void QLLog::setMinimumLevel(unsigned level) {
 QString QLLog::levelToLabel(unsigned level) {
     switch (level) {
     case Debug:
-        return QStringLiteral("<Debug->");
+        return u"<Debug->"_s;
     case Error:
-        return QStringLiteral("<ERROR->");
+        return u"<ERROR->"_s;
     case Notice:
-        return QStringLiteral("<Notice>");
+        return u"<Notice>"_s;
     default:
         return {};
     }

@@ -29,7 +29,7 @@ private:
     QLLog();
 
     unsigned m_minimumLevel = Error;
-    QString m_dateFormat = QStringLiteral("yyyy-MM-dd HH:mm:ss.zzz");
+    QString m_dateFormat = u"yyyy-MM-dd HH:mm:ss.zzz"_s;
     qint64 m_pid;
     QString m_logFilePath;
     FILE *m_logFilePointer = nullptr;

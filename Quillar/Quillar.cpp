@@ -4,8 +4,8 @@
 #include "Quillar/QLFileArchive.h"
 
 void registerQuillar() {
-    ClassRegistry::shared().add(QStringLiteral("QLFileArchive"), [] { return make<QLFileArchive>(); });
-    ClassRegistry::shared().add(QStringLiteral("QLCDHeader"), [] {
+    ClassRegistry::shared().add(u"QLFileArchive"_s, [] { return make<QLFileArchive>(); });
+    ClassRegistry::shared().add(u"QLCDHeader"_s, [] {
         const auto header = make<QLCDHeader>();
         header->setLastModDate(Date::now());
         return header;

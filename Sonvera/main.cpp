@@ -95,7 +95,7 @@ int main(int argc, char **argv) {
         std::fputs("Sonvera is already running but doesn't answer.\n", stderr);
         return EXIT_FAILURE;
     }
-    KT_sendCrashReportsToURL(KT_servicesURLWithPath(u"/ip/LogCrashRepport.php"_qs));
+    KT_sendCrashReportsToURL(KT_servicesURLWithPath(u"/ip/LogCrashRepport.php"_s));
     registerSharedClasses();
     registerServiceClients();
     startCloudAccounts();
@@ -118,7 +118,7 @@ int main(int argc, char **argv) {
     FileDialogs::askPortal();
     DesktopMail::askPortal();
     KTUIImageUtilities::allowLargePictures();
-    QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_qs, u"svg"_qs)));
+    QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_s, u"svg"_s)));
 
     const Observation quitting = NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::willQuit, [&instance](const Notification &) { instance.end(); });

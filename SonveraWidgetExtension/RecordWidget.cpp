@@ -16,6 +16,8 @@
 #include <QProcess>
 #include <QWindow>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 // In points.
 constexpr int LargeSize = 160, SmallSize = 72;
@@ -31,11 +33,11 @@ struct Colors {
 };
 const Colors light{0xffffff, 0xc2272e}, dark{0x1e2024, 0xcf3138};
 
-const QString portal = QStringLiteral("org.freedesktop.portal.Desktop");
-const QString portalPath = QStringLiteral("/org/freedesktop/portal/desktop");
-const QString portalSettings = QStringLiteral("org.freedesktop.portal.Settings");
-const QString appearance = QStringLiteral("org.freedesktop.appearance");
-const QString colorScheme = QStringLiteral("color-scheme");
+const QString portal = u"org.freedesktop.portal.Desktop"_s;
+const QString portalPath = u"/org/freedesktop/portal/desktop"_s;
+const QString portalSettings = u"org.freedesktop.portal.Settings"_s;
+const QString appearance = u"org.freedesktop.appearance"_s;
+const QString colorScheme = u"color-scheme"_s;
 
 bool isDark(QVariant value) {
     constexpr uint PrefersDark = 1;
@@ -70,14 +72,12 @@ QRectF scaled(const QRectF &square, double factor) {
 } // namespace
 
 Edition Edition::of(const QString &identifier) {
-    const auto opens = [](const char *scheme) {
-        return QUrl(QLatin1String(scheme) + QStringLiteral(":///create"));
-    };
+    const auto opens = [](const char *scheme) { return QUrl(QLatin1String(scheme) + u":///create"_s); };
     if (identifier.isNull())
         return {opens("rozudodediz"), QGuiApplication::palette().color(QPalette::WindowText)};
-    if (identifier.startsWith(QStringLiteral("com.vexmora.RozudodEdiz")))
+    if (identifier.startsWith(u"com.vexmora.RozudodEdiz"_s))
         return {opens("rozudodediz"), QColor(119, 199, 107)};
-    if (identifier.startsWith(QStringLiteral("com.vexmora.Sonvera2")))
+    if (identifier.startsWith(u"com.vexmora.Sonvera2"_s))
         return {opens("sonvera"), QColor(236, 190, 71)};
     return {opens("rarezuruzi"), QColor(236, 70, 70)};
 }
@@ -101,10 +101,9 @@ QSize RecordWidget::sizeHint() const {
 void RecordWidget::followColorScheme() {
     m_isDark = palette().color(QPalette::Window).lightness() < 128;
     auto bus = QDBusConnection::sessionBus();
-    bus.connect(portal, portalPath, portalSettings, QStringLiteral("SettingChanged"), this,
+    bus.connect(portal, portalPath, portalSettings, u"SettingChanged"_s, this,
         SLOT(desktopSettingDidChange(QString, QString, QDBusVariant)));
-    auto question =
-        QDBusMessage::createMethodCall(portal, portalPath, portalSettings, QStringLiteral("Read"));
+    auto question = QDBusMessage::createMethodCall(portal, portalPath, portalSettings, u"Read"_s);
     question << appearance << colorScheme;
     auto *answer = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
     connect(answer, &QDBusPendingCallWatcher::finished, this, [this, answer] {
@@ -214,6 +213,6 @@ void RecordWidget::startRecording() {
         if (error == QProcess::FailedToStart)
             open(true);
     });
-    question->start(QStringLiteral("xdg-mime"), {QStringLiteral("query"), QStringLiteral("default"),
-                                                    "x-scheme-handler/" + m_edition.recordURL.scheme()});
+    question->start(
+        u"xdg-mime"_s, {u"query"_s, u"default"_s, "x-scheme-handler/" + m_edition.recordURL.scheme()});
 }

@@ -2,9 +2,11 @@
 
 #include <QApplication>
 
+using namespace Qt::StringLiterals;
+
 int main(int argc, char **argv) {
     QApplication application(argc, argv);
-    const QString identifier = QStringLiteral("com.vexmora.Sonvera2.RecordWidget");
+    const QString identifier = u"com.vexmora.Sonvera2.RecordWidget"_s;
     QApplication::setDesktopFileName(identifier);
     RecordWidget widget(Edition::of(identifier));
     widget.show();

@@ -15,14 +15,14 @@ QString textOfSftpError(qint64 code) {
     switch (code) {
     case LIBSSH2_FX_PERMISSION_DENIED:
     case LIBSSH2_FX_WRITE_PROTECT:
-        return localizedText(QStringLiteral("Account-NoPermission"));
+        return localizedText(u"Account-NoPermission"_s);
     case LIBSSH2_FX_FAILURE:
-        return localizedText(QStringLiteral("Account-RefusedWithoutReason"));
+        return localizedText(u"Account-RefusedWithoutReason"_s);
     case LIBSSH2_FX_NO_SPACE_ON_FILESYSTEM:
     case LIBSSH2_FX_QUOTA_EXCEEDED:
-        return localizedText(QStringLiteral("Account-ServerFull"));
+        return localizedText(u"Account-ServerFull"_s);
     case LIBSSH2_FX_NOT_A_DIRECTORY:
-        return localizedText(QStringLiteral("Account-FolderIsFile"));
+        return localizedText(u"Account-FolderIsFile"_s);
     default:
         return {};
     }
@@ -49,7 +49,7 @@ bool isUnreachedAccountServer(const Error &error) {
 
 QString accountErrorText(const Error &error) {
     if (isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey))
-        return localizedText(QStringLiteral("Account-WrongLogin"));
+        return localizedText(u"Account-WrongLogin"_s);
     const QString text = error.domain() == SftpErrorDomain ? textOfSftpError(error.code()) : QString();
     return text.isNull() ? UserAlert::reasonOf(error) : text;
 }

@@ -38,15 +38,12 @@ public:
     // Main thread.
 
     void ask() {
-        const auto alert =
-            Alert::alertControllerWithTitle(localizedText(QStringLiteral("SendingErrorAlertViewTitle")),
-                localizedText(QStringLiteral("Share-AlertMsg-NotSentDueToAuthenticationError")),
-                Alert::Style::Alert);
+        const auto alert = Alert::alertControllerWithTitle(localizedText(u"SendingErrorAlertViewTitle"_s),
+            localizedText(u"Share-AlertMsg-NotSentDueToAuthenticationError"_s), Alert::Style::Alert);
         const auto self = sharedFrom(this);
         // What an administrator has set up isn't the user's to correct.
         if (m_account->isEditable())
-            alert->addActionWithTitle(
-                localizedText(QStringLiteral("Share-Button-ReviewConnectionParameters")),
+            alert->addActionWithTitle(localizedText(u"Share-Button-ReviewConnectionParameters"_s),
                 AlertAction::Style::Default, [self](const auto &) { self->edit(); });
         alert->addCancelActionWithTitle();
         alert->setCompletionHandler([self](bool) {
@@ -96,7 +93,7 @@ private:
             account, [self = sharedFrom(this), account](bool isStored, const Error &error) {
                 if (!isStored && error)
                     Alert::infoAlertControllerWithTitle(
-                        localizedText(QStringLiteral("Account-Failed")), accountErrorText(error))
+                        localizedText(u"Account-Failed"_s), accountErrorText(error))
                         ->tryPresentInKeyWindow();
                 // The user has corrected it, and means these files to go there.
                 self->end(account);

@@ -14,7 +14,7 @@ bool CloudAccountType::accessGranted() const {
 KTACAccountType::Account CloudAccountType::accountForServiceURL(const Url &url) const {
     const Account account = KTACAccountType::accountForServiceURL(url);
     if (account)
-        account->setServerAddress(QStringLiteral(""));
+        account->setServerAddress(u""_s);
     return account;
 }
 
@@ -86,8 +86,8 @@ std::optional<BrowserSignIn::Service> CloudAccountType::signInForAccount(
         .keys = {clientKey(), clientSecret(), scopes()},
         .fields = page.fields,
         .takesProof = page.takesProof,
-        .comingBack = {.farewell = localizedText(QStringLiteral("Account-SignedInInBrowser")),
-            .notExpected = localizedText(QStringLiteral("Account-SignInNotExpected"))}};
+        .comingBack = {.farewell = localizedText(u"Account-SignedInInBrowser"_s),
+            .notExpected = localizedText(u"Account-SignInNotExpected"_s)}};
     const Url comingBack = linkingRedirectURL();
     if (comingBack && comingBack.scheme() == u"http")
         service.comingBack.place = {comingBack.host(), static_cast<quint16>(std::max(comingBack.port(), 0)),

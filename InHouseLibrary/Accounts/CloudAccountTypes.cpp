@@ -16,8 +16,8 @@ class KTACAccountTypeDropbox : public CloudAccountType {
 public:
     KTACAccountTypeDropbox()
         : CloudAccountType({.identifier = KTACAccountTypeIdentifierDropbox,
-              .scheme = QStringLiteral("dropbox"),
-              .clientClass = QStringLiteral("DropboxClient"),
+              .scheme = u"dropbox"_s,
+              .clientClass = u"DropboxClient"_s,
               .version = 3,
               .oldestVersion = 2,
               .needsSecret = true,
@@ -43,7 +43,7 @@ public:
     std::optional<KTACAccountCredential> credentialForSignIn(const Account &account, const CloudLogin &login,
         const QVariantMap &answer, Error *error) const override {
         auto credential = CloudAccountType::credentialForSignIn(account, login, answer, error);
-        credential->stringURL = answer.value(QStringLiteral("uid")).toString();
+        credential->stringURL = answer.value(u"uid"_s).toString();
         return credential;
     }
 
@@ -58,16 +58,15 @@ class KTACAccountTypeGoogleDrive : public CloudAccountType {
 public:
     KTACAccountTypeGoogleDrive()
         : CloudAccountType({.identifier = KTACAccountTypeIdentifierGoogleDrive,
-              .scheme = QStringLiteral("googledrive"),
-              .clientClass = QStringLiteral("GoogleDriveClient"),
+              .scheme = u"googledrive"_s,
+              .clientClass = u"GoogleDriveClient"_s,
               .version = 1}) {}
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
         return KTNSFileManagerGoogleDrive::defaultManager();
     }
     QStringList scopes() const override {
         const QStringList set = CloudAccountType::scopes();
-        return set.isEmpty() ? QStringList{QStringLiteral("openid"), QStringLiteral("profile"), fullScope}
-                             : set;
+        return set.isEmpty() ? QStringList{u"openid"_s, u"profile"_s, fullScope} : set;
     }
     std::optional<CloudLogin> loginOfCredential(const KTACAccountCredential &credential) const override {
         const auto login = KTACAccountCredential::credentialWithString(credential.password);
@@ -81,25 +80,25 @@ public:
     std::optional<KTACAccountCredential> credentialForSignIn(const Account &account, const CloudLogin &login,
         const QVariantMap &answer, Error *error) const override {
         // The user may have taken the right to files out of those that were asked for.
-        const QVariant granted = answer.value(QStringLiteral("scope"));
+        const QVariant granted = answer.value(u"scope"_s);
         const QStringList scopes = granted.toString().split(u' ');
         if (!granted.isValid() || scopes.contains(fullScope) || scopes.contains(GoogleDriveFileScope))
             return CloudAccountType::credentialForSignIn(account, login, answer, error);
         fail(error, Error(KTACAccountTypeGoogleDriveErrorDomain, 1,
-                        localizedText(QStringLiteral("Error-RequiredScopeNotAuthorized"))));
+                        localizedText(u"Error-RequiredScopeNotAuthorized"_s)));
         return std::nullopt;
     }
 
 private:
-    static inline const QString fullScope = QStringLiteral("https://www.googleapis.com/auth/drive");
+    static inline const QString fullScope = u"https://www.googleapis.com/auth/drive"_s;
 };
 
 class KTACAccountTypeBox : public CloudAccountType {
 public:
     KTACAccountTypeBox()
         : CloudAccountType({.identifier = KTACAccountTypeIdentifierBox,
-              .scheme = QStringLiteral("box"),
-              .clientClass = QStringLiteral("BoxClient"),
+              .scheme = u"box"_s,
+              .clientClass = u"BoxClient"_s,
               .needsSecret = true}) {}
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
         return KTNSFileManagerBox::defaultManagerForUserId(account->username());
@@ -128,6 +127,6 @@ void startCloudAccounts() {
             type->setLinkingRedirectURL(Url::fromString(address));
     }
     if (const auto drive = KTACAccountType::accountTypeForIdentifier(KTACAccountTypeIdentifierGoogleDrive))
-        drive->setScopes({QStringLiteral("openid"), QStringLiteral("profile"), GoogleDriveFileScope});
+        drive->setScopes({u"openid"_s, u"profile"_s, GoogleDriveFileScope});
     CloudAccounts::setShared(std::make_shared<StoredCloudAccounts>(KTACAccountStore::sharedStore()));
 }

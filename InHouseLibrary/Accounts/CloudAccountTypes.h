@@ -3,14 +3,12 @@
 #include "InHouseLibrary/Accounts/CloudAccountType.h"
 
 /// Of KTACAccountTypeGoogleDrive: 1 when the user has signed in, but hasn't allowed access to files.
-inline const QString KTACAccountTypeGoogleDriveErrorDomain =
-    QStringLiteral("KTACAccountTypeGoogleDriveErrorDomain");
+inline const QString KTACAccountTypeGoogleDriveErrorDomain = u"KTACAccountTypeGoogleDriveErrorDomain"_s;
 /// What Dropbox answers to a sign-in that it refuses.
-inline const QString KTACAccountLinkerDropboxErrorDomain =
-    QStringLiteral("KTACAccountLinkerDropboxErrorDomain");
+inline const QString KTACAccountLinkerDropboxErrorDomain = u"KTACAccountLinkerDropboxErrorDomain"_s;
 
 /// Files that the program has made itself; the service's other scopes let it see all.
-inline const QString GoogleDriveFileScope = QStringLiteral("https://www.googleapis.com/auth/drive.file");
+inline const QString GoogleDriveFileScope = u"https://www.googleapis.com/auth/drive.file"_s;
 
 /// The types of storage at cloud services.
 QList<KTACAccountType::Pointer> cloudAccountTypes();

@@ -190,7 +190,7 @@ QString KTACAccount::description() const {
     const auto type = accountType();
     const QString address = serverAddress();
     const bool showsServer = type && type->isServerAddressSettable() && !address.isEmpty();
-    return format("<%@ %p; user=%@; type=%@;%@>", QStringLiteral("KTACAccount"), this, username(),
+    return format("<%@ %p; user=%@; type=%@;%@>", u"KTACAccount"_s, this, username(),
         type ? type->identifier() : QString(),
         showsServer ? format(" server=%@;", KT_stringRemovingHTTPPasswords(address)) : QString());
 }

@@ -97,7 +97,7 @@ public:
     QString description() const;
     /// "title".
     QVariant valueForKey(const QString &key) const override {
-        return key == QStringLiteral("title") ? title() : Object::valueForKey(key);
+        return key == u"title"_s ? title() : Object::valueForKey(key);
     }
 
 private:
@@ -131,16 +131,16 @@ private:
 };
 
 // The names in the dictionary form.
-inline const QString KTACAccountKeyIdentifier = QStringLiteral("Identifier");
-inline const QString KTACAccountKeyType = QStringLiteral("Type");
-inline const QString KTACAccountKeyTitle = QStringLiteral("Title");
-inline const QString KTACAccountKeyServerAddress = QStringLiteral("Server");
-inline const QString KTACAccountKeyDisplayedPath = QStringLiteral("Path");
-inline const QString KTACAccountKeyRealPath = QStringLiteral("RealPath");
-inline const QString KTACAccountKeyRealPathLegacyEvernote = QStringLiteral("NotebookGUID");
-inline const QString KTACAccountKeyUser = QStringLiteral("User");
-inline const QString KTACAccountKeyPassword = QStringLiteral("Password");
-inline const QString KTACAccountKeyValidateCertificate = QStringLiteral("ValidateCertificate");
-inline const QString KTACAccountKeyOptions = QStringLiteral("Options");
-inline const QString KTACAccountKeyUseSecureConnection = QStringLiteral("Secure");
-inline const QString KTACAccountKeyEditable = QStringLiteral("Editable");
+inline const QString KTACAccountKeyIdentifier = u"Identifier"_s;
+inline const QString KTACAccountKeyType = u"Type"_s;
+inline const QString KTACAccountKeyTitle = u"Title"_s;
+inline const QString KTACAccountKeyServerAddress = u"Server"_s;
+inline const QString KTACAccountKeyDisplayedPath = u"Path"_s;
+inline const QString KTACAccountKeyRealPath = u"RealPath"_s;
+inline const QString KTACAccountKeyRealPathLegacyEvernote = u"NotebookGUID"_s;
+inline const QString KTACAccountKeyUser = u"User"_s;
+inline const QString KTACAccountKeyPassword = u"Password"_s;
+inline const QString KTACAccountKeyValidateCertificate = u"ValidateCertificate"_s;
+inline const QString KTACAccountKeyOptions = u"Options"_s;
+inline const QString KTACAccountKeyUseSecureConnection = u"Secure"_s;
+inline const QString KTACAccountKeyEditable = u"Editable"_s;

@@ -8,7 +8,7 @@
 namespace {
 QString textOrNull(const QVariantMap &values, const QString &key) {
     const QString text = values.value(key).toString();
-    return text.isEmpty() && values.contains(key) ? QStringLiteral("") : text;
+    return text.isEmpty() && values.contains(key) ? u""_s : text;
 }
 } // namespace
 
@@ -39,7 +39,7 @@ QString KTACAccountCredential::stringForValues() const {
     if (token.isNull() && refreshToken.isNull() && stringURL.isNull() && version.isNull() &&
         clientId.isNull())
         return password;
-    QVariantMap values = {{KTACAccountCredentialVersionIdentifierKey, QStringLiteral("1")}};
+    QVariantMap values = {{KTACAccountCredentialVersionIdentifierKey, u"1"_s}};
     const auto add = [&](const QString &key, const QString &value) {
         if (!value.isNull())
             values.insert(key, value);

@@ -32,11 +32,11 @@ struct KTACAccountCredential {
 };
 
 // The names in the packed text.
-inline const QString KTACAccountCredentialVersionIdentifierKey = QStringLiteral("ktacaccount");
-inline const QString KTACAccountCredentialPasswordKey = QStringLiteral("p");
-inline const QString KTACAccountCredentialTokenKey = QStringLiteral("t");
-inline const QString KTACAccountCredentialRefreshTokenKey = QStringLiteral("r");
-inline const QString KTACAccountCredentialExpirationDateKey = QStringLiteral("e");
-inline const QString KTACAccountCredentialURLKey = QStringLiteral("u");
-inline const QString KTACAccountCredentialVersionKey = QStringLiteral("v");
-inline const QString KTACAccountCredentialClientIdKey = QStringLiteral("c");
+inline const QString KTACAccountCredentialVersionIdentifierKey = u"ktacaccount"_s;
+inline const QString KTACAccountCredentialPasswordKey = u"p"_s;
+inline const QString KTACAccountCredentialTokenKey = u"t"_s;
+inline const QString KTACAccountCredentialRefreshTokenKey = u"r"_s;
+inline const QString KTACAccountCredentialExpirationDateKey = u"e"_s;
+inline const QString KTACAccountCredentialURLKey = u"u"_s;
+inline const QString KTACAccountCredentialVersionKey = u"v"_s;
+inline const QString KTACAccountCredentialClientIdKey = u"c"_s;

@@ -42,7 +42,7 @@ void KTACAccountLinker::endLinking(bool isLinked, const Error &error) {
 }
 
 bool KTACAccountLinker::isGeneratedUserName(const QString &name) {
-    const QString prefix = QStringLiteral("unknown");
+    const QString prefix = u"unknown"_s;
     bool isNumber = false;
     name.mid(prefix.size()).toInt(&isNumber);
     return isNumber && name.startsWith(prefix);

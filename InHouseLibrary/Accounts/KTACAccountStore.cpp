@@ -49,8 +49,8 @@ Url normalized(const Url &url) {
 }
 
 Error unreachable() {
-    return Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-        localizedText(QStringLiteral("Account-KeyringUnreachable")));
+    return Error(
+        CocoaErrorDomain, CocoaError::FileReadNoPermission, localizedText(u"Account-KeyringUnreachable"_s));
 }
 } // namespace
 
@@ -66,7 +66,7 @@ struct KTACAccountStore::Private {
 
     Defaults *defaults = nullptr;
     Secrets *secrets = nullptr;
-    const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(QStringLiteral("KTACAccountStore"));
+    const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(u"KTACAccountStore"_s);
     std::mutex mutex;
     std::condition_variable readingEnded;
     // Guarded by the mutex.
@@ -372,7 +372,7 @@ struct KTACAccountStore::Private {
 
     /// The program doesn't end before it's stored, unless that takes too long.
     static void change(const std::shared_ptr<Private> &d, const Job &job, const Completion &completion) {
-        const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
+        const qint64 task = AppLifecycle::shared()->beginBackgroundTask(u"KTACAccountStore"_s);
         const Job whole = [job, task](Private &d, Error *error) {
             const bool isDone = job(d, error);
             AppLifecycle::shared()->endBackgroundTask(task);
@@ -511,7 +511,7 @@ void KTACAccountStore::renewCredentials(const Renewal &renewal) {
         const std::lock_guard lock(d->mutex);
         d->readListIfNeeded();
     }
-    const qint64 task = AppLifecycle::shared()->beginBackgroundTask(QStringLiteral("KTACAccountStore"));
+    const qint64 task = AppLifecycle::shared()->beginBackgroundTask(u"KTACAccountStore"_s);
     const auto stored = std::make_shared<Semaphore>();
     d->queue->async([d = d, renewal, task, stored] {
         d->renew(renewal);

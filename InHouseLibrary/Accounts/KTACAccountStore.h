@@ -5,8 +5,8 @@
 
 class Defaults;
 
-inline const QString KTACAccountStoreUserDefaultsKey = QStringLiteral("KTACAccountStore");
-inline const QString KTACAccountStoreLegacyUserDefaultsKey = QStringLiteral("FTPServersArray");
+inline const QString KTACAccountStoreUserDefaultsKey = u"KTACAccountStore"_s;
+inline const QString KTACAccountStoreLegacyUserDefaultsKey = u"FTPServersArray"_s;
 
 /// The list of all storage accounts, in the user's order. Each has a title of its own. May be used from any
 /// thread.

@@ -32,9 +32,9 @@ Registry &registry() {
 QStringList componentsOf(const QString &normalizedPath) {
     QStringList components = normalizedPath.split(u'/', Qt::SkipEmptyParts);
     if (components.isEmpty())
-        return {QStringLiteral("/")};
-    components.prepend(QStringLiteral("/"));
-    components.append(QStringLiteral("/"));
+        return {u"/"_s};
+    components.prepend(u"/"_s);
+    components.append(u"/"_s);
     return components;
 }
 } // namespace
@@ -150,8 +150,8 @@ Url KTACAccountType::baseServiceURLForAccount(const Account &account) const {
 
 QString KTACAccountType::serviceStringURLForAccount(const Account &account, bool withPath) const {
     // The server may have a folder, whose name the user has written as it is, or as it stands in an address.
-    QString server = percentEncoded(
-        serverAddressForStringURLForAccount(account), UrlCharacters::path + QStringLiteral("%[]"));
+    QString server =
+        percentEncoded(serverAddressForStringURLForAccount(account), UrlCharacters::path + u"%[]"_s);
     if (server.endsWith(u'/'))
         server.chop(1);
     QString path = withPath ? account->realPath().trimmed() : QString();
@@ -169,7 +169,7 @@ QString KTACAccountType::serviceStringURLForAccount(const Account &account, bool
 }
 
 QString KTACAccountType::schemeForAccount(const Account &) const {
-    return QStringLiteral("");
+    return u""_s;
 }
 
 KTACAccountType::Account KTACAccountType::accountForServiceURL(const Url &url) const {
@@ -244,7 +244,7 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
             return end(true);
         if (files->attributesOfItemAtURL(folder).value(FileAttribute::type) == FileAttribute::typeRegular)
             return end(false, Error(CocoaErrorDomain, CocoaError::FileWriteFileExists,
-                                  localizedText(QStringLiteral("Account-FolderIsFile"))));
+                                  localizedText(u"Account-FolderIsFile"_s)));
     } else {
         if (error)
             return end(false, error);

@@ -31,7 +31,7 @@ public:
     /// For each address that the application is asked to open: whether it was the answer to a sign-in.
     static bool resumeLinkingHandlingOpenURL(const Url &url);
 
-    virtual QString identifier() const { return QStringLiteral(""); }
+    virtual QString identifier() const { return u""_s; }
     /// For the user.
     virtual QString name() const { return identifier(); }
     /// Whether it can be used in this build and on this device.

@@ -7,7 +7,7 @@
 #include "Platform/Optional/NoteSession.h"
 
 namespace {
-const QString sessionClass = QStringLiteral("EvernoteSession");
+const QString sessionClass = u"EvernoteSession"_s;
 
 std::shared_ptr<NoteSession> sharedSession() {
     return ClassRegistry::shared().make<NoteSession>(sessionClass);
@@ -60,14 +60,14 @@ private:
 
 KTACAccountTypeEvernote::KTACAccountTypeEvernote()
     : CloudAccountType({.identifier = KTACAccountTypeIdentifierEvernote,
-          .scheme = QStringLiteral("evernote"),
+          .scheme = u"evernote"_s,
           .clientClass = sessionClass,
           .needsSecret = true,
           .searchType = 0}) {}
 
 QStringList KTACAccountTypeEvernote::scopes() const {
     const QStringList set = CloudAccountType::scopes();
-    return set.isEmpty() ? QStringList{QStringLiteral("www.evernote.com")} : set;
+    return set.isEmpty() ? QStringList{u"www.evernote.com"_s} : set;
 }
 
 void KTACAccountTypeEvernote::keySecretScopesDidChange() {

@@ -12,16 +12,14 @@ namespace {
 const QString authorityKey = KTACAccountTypeOneDriveAccountOptionAuthorityURLStringKey;
 const QString endPointKey = KTACAccountTypeOneDriveAccountOptionAPIEndPointURLStringKey;
 const QString allDrivesKey = KTACAccountTypeOneDriveAccountOptionMultipleDrivesKey;
-const QString scheme = QStringLiteral("onedrive");
+const QString scheme = u"onedrive"_s;
 
-const QStringList allDrivesScopes = {QStringLiteral("Files.ReadWrite.All"),
-    QStringLiteral("Sites.ReadWrite.All"), QStringLiteral("Group.ReadWrite.All"),
-    QStringLiteral("User.ReadWrite.All")};
+const QStringList allDrivesScopes = {
+    u"Files.ReadWrite.All"_s, u"Sites.ReadWrite.All"_s, u"Group.ReadWrite.All"_s, u"User.ReadWrite.All"_s};
 
 /// Of the user's own drive, as the first components of a service URL's path.
 QStringList ownDrive(bool isGraph) {
-    return isGraph ? QStringList{QStringLiteral("users"), QStringLiteral("me"), QStringLiteral("drive")}
-                   : QStringList{QStringLiteral("drive")};
+    return isGraph ? QStringList{u"users"_s, u"me"_s, u"drive"_s} : QStringList{u"drive"_s};
 }
 
 QString withoutUser(const QString &address) {
@@ -31,25 +29,23 @@ QString withoutUser(const QString &address) {
 /// As users enter it.
 QString withScheme(const QString &address) {
     const QString text = address.trimmed();
-    return text.isEmpty() || text.contains(u"://") ? text : QStringLiteral("https://") + text;
+    return text.isEmpty() || text.contains(u"://") ? text : u"https://"_s + text;
 }
 
 /// What the service's answer to a sign-in says of the user.
 QString userIn(const QVariantMap &answer) {
-    const QByteArray claims = answer.value(QStringLiteral("id_token")).toByteArray().split('.').value(1);
+    const QByteArray claims = answer.value(u"id_token"_s).toByteArray().split('.').value(1);
     return QJsonDocument::fromJson(QByteArray::fromBase64(claims, QByteArray::Base64UrlEncoding))
         .toVariant()
         .toMap()
-        .value(QStringLiteral("sub"))
+        .value(u"sub"_s)
         .toString();
 }
 } // namespace
 
 KTACAccountTypeOneDrive::KTACAccountTypeOneDrive(const QString &identifier)
-    : CloudAccountType({.identifier = identifier,
-          .scheme = scheme,
-          .clientClass = QStringLiteral("OneDriveClient"),
-          .version = 3}) {}
+    : CloudAccountType(
+          {.identifier = identifier, .scheme = scheme, .clientClass = u"OneDriveClient"_s, .version = 3}) {}
 
 QStringList KTACAccountTypeOneDrive::scopes() const {
     const QStringList set = CloudAccountType::scopes();
@@ -142,7 +138,7 @@ bool KTACAccountTypeOneDrive::findAddresses(
         // The login goes there.
         if (!isSafeServer(url))
             return fail(error, Error(UrlErrorDomain, UrlError::SecureConnectionFailed,
-                                   localizedText(QStringLiteral("Account-AddressNotSecure"))));
+                                   localizedText(u"Account-AddressNotSecure"_s)));
         QString text = url.toString();
         while (text.endsWith(u'/'))
             text.chop(1);
@@ -162,10 +158,10 @@ std::optional<BrowserSignIn::Service> KTACAccountTypeOneDrive::signInForAccount(
     if (account->options().value(allDrivesKey).toBool())
         service->keys.scopes = allDrivesScopes;
     // To learn who it is, and to stay signed in.
-    service->keys.scopes += {QStringLiteral("openid"), QStringLiteral("offline_access")};
+    service->keys.scopes += {u"openid"_s, u"offline_access"_s};
     // The service knows programs on this machine by this name only.
     if (!linkingRedirectURL())
-        service->comingBack.place.host = QStringLiteral("localhost");
+        service->comingBack.place.host = u"localhost"_s;
     return service;
 }
 
@@ -174,7 +170,7 @@ std::optional<KTACAccountCredential> KTACAccountTypeOneDrive::credentialForSignI
     auto credential = CloudAccountType::credentialForSignIn(account, login, answer, error);
     QString authority = withScheme(account->options().value(authorityKey).toString());
     if (authority.isEmpty())
-        authority = QStringLiteral("https://");
+        authority = u"https://"_s;
     QString user = userIn(answer);
     if (user.isEmpty())
         user = QUuid::createUuid().toString(QUuid::WithoutBraces);

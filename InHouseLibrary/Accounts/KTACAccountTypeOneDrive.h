@@ -3,11 +3,11 @@
 #include "InHouseLibrary/Accounts/CloudAccountType.h"
 
 /// Where users sign in, in place of the service's common address.
-inline const QString KTACAccountTypeOneDriveAccountOptionAuthorityURLStringKey = QStringLiteral("authURL");
+inline const QString KTACAccountTypeOneDriveAccountOptionAuthorityURLStringKey = u"authURL"_s;
 /// What serves the files: a site's own address, for instance.
-inline const QString KTACAccountTypeOneDriveAccountOptionAPIEndPointURLStringKey = QStringLiteral("apiURL");
+inline const QString KTACAccountTypeOneDriveAccountOptionAPIEndPointURLStringKey = u"apiURL"_s;
 /// Whether all drives are shown, not only the user's own.
-inline const QString KTACAccountTypeOneDriveAccountOptionMultipleDrivesKey = QStringLiteral("multiDrives");
+inline const QString KTACAccountTypeOneDriveAccountOptionMultipleDrivesKey = u"multiDrives"_s;
 
 /// The user's own drive at OneDrive. The credential's address is where the user has signed in, with the
 /// service's number for the user in it.

@@ -8,7 +8,7 @@
 #include "InHouseLibrary/Storage/Local/PickedFolder.h"
 
 QString KTACAccountTypeSecurityScopedURL::name() const {
-    return localizedText(QStringLiteral("App-Files"));
+    return localizedText(u"App-Files"_s);
 }
 
 QString KTACAccountTypeSecurityScopedURL::serverAddressForStringURLForAccount(const Account &account) const {

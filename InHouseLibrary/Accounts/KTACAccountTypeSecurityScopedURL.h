@@ -7,7 +7,7 @@ class KTACAccountTypeSecurityScopedURL : public KTACAccountType {
 public:
     QString identifier() const override { return KTACAccountTypeIdentifierSecurityScopedURL; }
     QString name() const override;
-    QString schemeForAccount(const Account &) const override { return QStringLiteral("ssurl"); }
+    QString schemeForAccount(const Account &) const override { return u"ssurl"_s; }
     QString serverAddressForStringURLForAccount(const Account &account) const override;
     bool isUserNameSettable() const override { return false; }
     bool isAccountLinked(const Account &account) const override;

@@ -79,7 +79,7 @@ Url KTNSFileManagerCompound::fileManagerURLForURL(const Url &url) const {
 KTNSFileManagerCompound::Place KTNSFileManagerCompound::placeOf(const Url &url, Error *error) const {
     const Item *item = fileManagerItemForURL(url);
     if (!item) {
-        fail(error, Error(KTNSFileManagerCompoundErrorDomain, 1, QStringLiteral("Invalid path")));
+        fail(error, Error(KTNSFileManagerCompoundErrorDomain, 1, u"Invalid path"_s));
         return {};
     }
     const Url place = appendingEncodedPath(item->baseURL, pathBelowMount(url));

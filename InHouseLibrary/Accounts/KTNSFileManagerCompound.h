@@ -3,8 +3,7 @@
 #include "InHouseLibrary/Accounts/KTACAccount.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
-inline const QString KTNSFileManagerCompoundErrorDomain =
-    QStringLiteral("KTNSFileManagerCompoundErrorDomain");
+inline const QString KTNSFileManagerCompoundErrorDomain = u"KTNSFileManagerCompoundErrorDomain"_s;
 
 /// A store as a folder of a tree.
 struct KTNSFileManagerCompoundItem {

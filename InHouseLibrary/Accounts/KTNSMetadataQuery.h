@@ -7,10 +7,9 @@
 class PlatformProgress;
 
 inline const QString NSMetadataQueryDidStartGatheringNotification =
-    QStringLiteral("NSMetadataQueryDidStartGatheringNotification");
+    u"NSMetadataQueryDidStartGatheringNotification"_s;
 /// In the user info of notices: a list of objects.
-inline const QString NSMetadataQueryUpdateAddedItemsKey =
-    QStringLiteral("NSMetadataQueryUpdateAddedItemsKey");
+inline const QString NSMetadataQueryUpdateAddedItemsKey = u"NSMetadataQueryUpdateAddedItemsKey"_s;
 
 /// A search in storage accounts, one after the other. May be used from any thread.
 ///

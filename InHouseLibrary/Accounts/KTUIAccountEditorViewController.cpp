@@ -26,14 +26,13 @@ constexpr int NameWidth = 90, NoteHeight = 16, LeastSegmentWidth = 80;
 enum Section { TitleSection, TypeSection, DetailSection };
 
 const std::shared_ptr<DispatchQueue> &validationQueue() {
-    static const auto queue =
-        DispatchQueue::concurrent(QStringLiteral("com.vexmora.KTUIAccountEditorViewController"));
+    static const auto queue = DispatchQueue::concurrent(u"com.vexmora.KTUIAccountEditorViewController"_s);
     return queue;
 }
 
 QString shortNameOf(const KTACAccountType::Pointer &type) {
     return !type                                                        ? QString()
-           : type->identifier() == KTACAccountTypeIdentifierGoogleDrive ? QStringLiteral("Google")
+           : type->identifier() == KTACAccountTypeIdentifierGoogleDrive ? u"Google"_s
                                                                         : type->name();
 }
 
@@ -109,7 +108,7 @@ public:
         : QWidget(parent)
         , m_ring(new ActivityIndicator(this)) {
         m_ring->setColor(Theme::Color::OnRecord);
-        m_ring->setAccessibleName(localizedText(QStringLiteral("Account-Checking")));
+        m_ring->setAccessibleName(localizedText(u"Account-Checking"_s));
         m_ring->startAnimating();
     }
 
@@ -129,13 +128,11 @@ private:
 // The screen
 
 void Editor::init() {
-    setTitle(localizedText(QStringLiteral("Server")));
+    setTitle(localizedText(u"Server"_s));
     m_doneItem = make<BarButtonItem>(
-        localizedText(QStringLiteral("DoneButtonTitle")), [this] { doneEditing(); },
-        BarButtonItem::Style::Done);
-    setLeftBarButtonItems(
-        BarButtonItems{make<BarButtonItem>(
-            localizedText(QStringLiteral("CancelButtonTitle")), [this] { cancelEditing(); })},
+        localizedText(u"DoneButtonTitle"_s), [this] { doneEditing(); }, BarButtonItem::Style::Done);
+    setLeftBarButtonItems(BarButtonItems{make<BarButtonItem>(
+                              localizedText(u"CancelButtonTitle"_s), [this] { cancelEditing(); })},
         0);
     setRightBarButtonItems(BarButtonItems{m_doneItem}, 0);
     m_typeIdentifiers = KTACAccountType::allAccessGrantedAccountTypeIdentifiers();
@@ -174,19 +171,17 @@ void Editor::viewDidLoad() {
     QWidget *rows = tableView()->viewport();
     tableView()->setAllowsSelectionDuringEditing(true);
     const Qt::InputMethodHints exact = Qt::ImhNoPredictiveText | Qt::ImhNoAutoUppercase;
-    const QString login = localizedText(QStringLiteral("Login")),
-                  password = localizedText(QStringLiteral("Password"));
-    m_title = makeField(localizedText(QStringLiteral("ConnectionName")),
-        format("%@ 1", localizedText(QStringLiteral("Server"))));
-    m_server = makeField(localizedText(QStringLiteral("ServerName")), QStringLiteral("cloud.example.org"),
-        exact | Qt::ImhUrlCharactersOnly);
-    m_folder = makeField({}, QStringLiteral("/"), exact);
+    const QString login = localizedText(u"Login"_s), password = localizedText(u"Password"_s);
+    m_title = makeField(localizedText(u"ConnectionName"_s), format("%@ 1", localizedText(u"Server"_s)));
+    m_server =
+        makeField(localizedText(u"ServerName"_s), u"cloud.example.org"_s, exact | Qt::ImhUrlCharactersOnly);
+    m_folder = makeField({}, u"/"_s, exact);
     m_user = makeField(login, login, exact);
     m_password = makeField(password, password, exact | Qt::ImhSensitiveData | Qt::ImhHiddenText);
     m_password->rightTF()->setEchoMode(QLineEdit::Password);
 
     m_certificate = new KTUIDetailTableViewCell(KTUIDetailTableViewCell::Type::Switch, rows);
-    m_certificate->setName(localizedText(QStringLiteral("ValidateCertificate")));
+    m_certificate->setName(localizedText(u"ValidateCertificate"_s));
     m_certificate->setAllowsEditionInNonEditingState(true);
     m_certificate->rightSwitch()->addHandler(Control::ValueChanged, [this] { fieldsDidChange(); });
 
@@ -198,11 +193,11 @@ void Editor::viewDidLoad() {
         (*row)->setEditingAccessory(TableViewCell::Accessory::Disclosure);
         (*row)->setAccessibleRole(QAccessible::Button);
     }
-    m_typeRow->setName(localizedText(QStringLiteral("Type")));
+    m_typeRow->setName(localizedText(u"Type"_s));
     m_typeRow->setValueColor(Theme::Color::SecondaryLabel);
-    m_pickedFolder->setName(localizedText(QStringLiteral("DirName")));
+    m_pickedFolder->setName(localizedText(u"DirName"_s));
 
-    m_segments = new SegmentsCell(localizedText(QStringLiteral("Type")), rows);
+    m_segments = new SegmentsCell(localizedText(u"Type"_s), rows);
     m_segments->segments->addHandler(Control::ValueChanged, [this] {
         fieldsDidChange();
         setType(KTACAccountType::accountTypeForIdentifier(
@@ -322,7 +317,7 @@ QVariant Editor::elementForRow(TableView *table, const IndexPath &path) {
 QString Editor::titleForFooter(TableView *, int section) {
     const bool isInBrowser =
         section == DetailSection && m_isLinking && !detailCells().contains(m_pickedFolder);
-    return isInBrowser ? localizedText(QStringLiteral("Account-SignInInBrowser")) : QString();
+    return isInBrowser ? localizedText(u"Account-SignInInBrowser"_s) : QString();
 }
 
 int Editor::heightForRow(TableView *table, const IndexPath &path) {
@@ -405,9 +400,8 @@ void Editor::typeDidChange() {
         m_title->setString(m_type->name());
         m_isFilling = wasFilling;
     }
-    m_folder->setName(localizedText(m_type && m_type->identifier() == KTACAccountTypeIdentifierEvernote
-                                        ? QStringLiteral("Notebook")
-                                        : QStringLiteral("DirName")));
+    m_folder->setName(localizedText(
+        m_type && m_type->identifier() == KTACAccountTypeIdentifierEvernote ? u"Notebook"_s : u"DirName"_s));
     m_options->setCellsDescriptionFiltering(m_type ? m_type->settableOptions() : QVariantList());
     updateDoneButton();
     tableView()->reloadData();
@@ -415,7 +409,7 @@ void Editor::typeDidChange() {
 
 void Editor::chooseType() {
     const auto selector = make<KTUIValueSelectorController>(tableView()->style());
-    selector->setTitle(localizedText(QStringLiteral("Type")));
+    selector->setTitle(localizedText(u"Type"_s));
     QVariantList identifiers;
     QStringList names;
     for (const QString &identifier : std::as_const(m_typeIdentifiers)) {
@@ -499,7 +493,7 @@ void Editor::updateUIWithModel() {
 
 void Editor::updateModelWithUI() {
     QString server = m_server->string().trimmed();
-    const qsizetype schemeEnd = server.indexOf(QStringLiteral("://"));
+    const qsizetype schemeEnd = server.indexOf(u"://"_s);
     const QString scheme = server.left(std::max<qsizetype>(schemeEnd, 0));
     if (schemeEnd >= 0)
         server = server.mid(schemeEnd + 3);
@@ -509,7 +503,7 @@ void Editor::updateModelWithUI() {
 
     m_account->setTitle(m_title->string());
     if (hasServer || isOtherType)
-        m_account->setServerAddress(hasServer ? server : QStringLiteral(""));
+        m_account->setServerAddress(hasServer ? server : u""_s);
     m_account->setDisplayedPath(m_folder->string());
     m_account->setUsername(m_user->string());
     m_account->setAccountType(m_type);
@@ -531,8 +525,8 @@ QVariantMap Editor::settableValues() const {
     QVariantMap values;
     for (const QVariant &element : m_type ? m_type->settableOptions() : QVariantList()) {
         const QVariantMap entry = element.toMap();
-        const QString key = entry.value(QStringLiteral("Key")).toString();
-        const QVariant value = m_options->defaults()->value(key, entry.value(QStringLiteral("DefaultValue")));
+        const QString key = entry.value(u"Key"_s).toString();
+        const QVariant value = m_options->defaults()->value(key, entry.value(u"DefaultValue"_s));
         if (!key.isEmpty() && value.isValid())
             values.insert(key, value);
     }
@@ -553,8 +547,7 @@ void Editor::fieldsDidChange() {
 void Editor::updateDoneButton() {
     const bool isValid = areFieldsValid();
     m_doneItem->setEnabled(isValid && !isChecking());
-    const QString note =
-        isValid || !m_type ? QString() : localizedText(QStringLiteral("Account-PasswordNeedsUser"));
+    const QString note = isValid || !m_type ? QString() : localizedText(u"Account-PasswordNeedsUser"_s);
     if (note == m_user->note())
         return;
     m_user->setNote(note);
@@ -629,11 +622,10 @@ void Editor::checkDidEnd(
     m_knownOptions = settableValues();
     const bool isFolder = isWrongAccountFolder(check->error()) && detailCells().contains(m_folder);
     using Alert = KTUIAlertControllerManager;
-    const auto alert =
-        Alert::alertControllerWithTitle(localizedText(isFolder ? QStringLiteral("Account-FolderFailed")
-                                                               : QStringLiteral("CannotConnectToServer")),
-            accountErrorText(check->error()), Alert::Style::ActionSheet);
-    alert->addCancelActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
+    const auto alert = Alert::alertControllerWithTitle(
+        localizedText(isFolder ? u"Account-FolderFailed"_s : u"CannotConnectToServer"_s),
+        accountErrorText(check->error()), Alert::Style::ActionSheet);
+    alert->addCancelActionWithTitle(localizedText(u"OkButtonTitle"_s));
     // What is likely to be wrong.
     const bool isLogin = isWrongAccountLogin(check->error());
     alert->setCompletionHandler(whileAlive(this, [isLogin, isFolder](Editor &self) {
@@ -694,13 +686,13 @@ bool Editor::isLinked() const {
 
 void Editor::updateLinkCells() {
     const QString user = m_user->string();
-    m_pickedFolder->setString(isLinked() ? user : localizedText(QStringLiteral("PickerChoose")));
+    m_pickedFolder->setString(isLinked() ? user : localizedText(u"PickerChoose"_s));
     if (!isLinked())
-        m_link->setText(localizedText(QStringLiteral("Link account")));
+        m_link->setText(localizedText(u"Link account"_s));
     else if (user.isEmpty() || KTACAccountLinker::isGeneratedUserName(user))
-        m_link->setText(localizedText(QStringLiteral("Unlink account")));
+        m_link->setText(localizedText(u"Unlink account"_s));
     else
-        m_link->setText(format(localizedText(QStringLiteral("Unlink item")), user));
+        m_link->setText(format(localizedText(u"Unlink item"_s), user));
     if (m_isLinking == bool(m_link->accessoryView()))
         return;
     auto *ring = m_isLinking ? new ActivityIndicator : nullptr;

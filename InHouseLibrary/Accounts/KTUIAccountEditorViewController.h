@@ -37,7 +37,7 @@ public:
     void doneEditing();
     bool isChecking() const { return bool(m_check); }
 
-    QString pageViewName() const override { return QStringLiteral("Account editor"); }
+    QString pageViewName() const override { return u"Account editor"_s; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewDidAppear(bool animated) override;

@@ -22,13 +22,13 @@ bool isLocalNetworkAccount(const KTACAccount &account) {
     const QString address = hostAndPortOf(account);
     const auto type = account.accountType();
     return type && type->identifier() == KTACAccountTypeIdentifierWebDAV &&
-           (address.endsWith(QStringLiteral("local.")) || address.contains(QStringLiteral("local.:")));
+           (address.endsWith(u"local."_s) || address.contains(u"local.:"_s));
 }
 
 void logAccountEvent(const QString &event, const KTACAccount &account) {
     const auto type = account.accountType();
     if (type)
-        KTAKAnalyticsHelper::logEvent(event, QStringLiteral("Type"), type->identifier());
+        KTAKAnalyticsHelper::logEvent(event, u"Type"_s, type->identifier());
     else
         KTAKAnalyticsHelper::logEvent(event);
 }
@@ -37,9 +37,8 @@ void logAccountEvent(const QString &event, const KTACAccount &account) {
 void tellFailure(const Error &error, const AlertAction::Handler &tryAgain) {
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
-        localizedText(QStringLiteral("Account-Failed")), error.localizedDescription(), Alert::Style::Alert);
-    alert->addActionWithTitle(
-        localizedText(QStringLiteral("Account-TryAgain")), AlertAction::Style::Default, tryAgain);
+        localizedText(u"Account-Failed"_s), error.localizedDescription(), Alert::Style::Alert);
+    alert->addActionWithTitle(localizedText(u"Account-TryAgain"_s), AlertAction::Style::Default, tryAgain);
     alert->addCancelActionWithTitle();
     alert->tryPresentInKeyWindow();
 }
@@ -62,7 +61,7 @@ Selector::KTUIAccountSelectorViewController(TableView::Style style)
 
 void Selector::init() {
     m_search = make<LocalWebServers>();
-    setTitle(localizedText(QStringLiteral("Send")));
+    setTitle(localizedText(u"Send"_s));
     setClassForValueEditor([] { return make<KTUIAccountEditorViewController>(); });
     setCanEditValues(true);
     setShowsCancelButton(true);
@@ -153,7 +152,7 @@ void Selector::updateValue(const QVariant &value, const QString &title, qsizetyp
     store([accounts = m_accountStore, account](const auto &end) { accounts->updateAccount(account, end); },
         sharedFrom(this));
     KTUIValueSelectorController::updateValue(value, title, index);
-    logAccountEvent(QStringLiteral("Share/Account updated"), *account);
+    logAccountEvent(u"Share/Account updated"_s, *account);
 }
 
 void Selector::insertValue(const QVariant &value, const QString &title, qsizetype index) {
@@ -165,7 +164,7 @@ void Selector::insertValue(const QVariant &value, const QString &title, qsizetyp
     store([accounts = m_accountStore, account](const auto &end) { accounts->saveAccount(account, end); },
         sharedFrom(this));
     KTUIValueSelectorController::insertValue(value, title, index);
-    logAccountEvent(QStringLiteral("Share/Account created"), *account);
+    logAccountEvent(u"Share/Account created"_s, *account);
 }
 
 void Selector::removeValueAndTitle(qsizetype index) {
@@ -244,10 +243,9 @@ void Selector::commitEditing(TableView *table, EditingStyle style, const IndexPa
     // The password goes with it.
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
-        format(localizedText(QStringLiteral("Account-DeleteQuestion")), account->title()), {},
-        Alert::Style::ActionSheet);
-    alert->addActionWithTitle(localizedText(QStringLiteral("DeleteButtonTitle")),
-        AlertAction::Style::Destructive, whileAlive(this, [account](Selector &self) {
+        format(localizedText(u"Account-DeleteQuestion"_s), account->title()), {}, Alert::Style::ActionSheet);
+    alert->addActionWithTitle(localizedText(u"DeleteButtonTitle"_s), AlertAction::Style::Destructive,
+        whileAlive(this, [account](Selector &self) {
             self.removeValueAndTitle(self.values().indexOf(variantOf(account)));
         }));
     alert->addCancelActionWithTitle();
@@ -318,14 +316,14 @@ QVariant Selector::elementForRow(TableView *table, const IndexPath &path) {
 
 QString Selector::titleForHeader(TableView *table, int section) {
     return section == m_bonjourSection && numberOfRows(table, section) > 0
-               ? localizedText(QStringLiteral("Account-OnThisNetwork"))
+               ? localizedText(u"Account-OnThisNetwork"_s)
                : QString();
 }
 
 TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
     using Accessory = TableViewCell::Accessory;
     if (path.section == m_bonjourSection) {
-        auto *cell = table->dequeue(QStringLiteral("ServiceCell"));
+        auto *cell = table->dequeue(u"ServiceCell"_s);
         cell->setText(m_listedServers.value(path.row).name);
         cell->setAccessory(Accessory::Disclosure);
         cell->setEditingAccessory(Accessory::Disclosure);
@@ -336,7 +334,7 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
     cell->setAccessory(isAddRow ? Accessory::Disclosure : Accessory::None);
     if (isAddRow) {
         cell->setIndentationLevel(0);
-        cell->setText(localizedText(QStringLiteral("AddServer")) + QStringLiteral("..."));
+        cell->setText(localizedText(u"AddServer"_s) + u"..."_s);
     }
     return cell;
 }

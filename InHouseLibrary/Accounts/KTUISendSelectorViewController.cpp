@@ -13,7 +13,7 @@ using Selector = KTUISendSelectorViewController;
 
 namespace {
 enum Section { SegmentSection, ValueSection, SecondSection, PasswordSection, NoDefaultSection };
-const QString savedTypeKey = QStringLiteral("KTUISendSelectorViewControllerSavedType");
+const QString savedTypeKey = u"KTUISendSelectorViewControllerSavedType"_s;
 
 QString firstText(const QString &key) {
     return Defaults::standard().array(key).value(0).toString();
@@ -53,7 +53,7 @@ void Selector::init() {
     m_to = firstText(EmailAddressesKey);
     m_subject = firstText(EmailTitlesKey);
     if (m_subject.isEmpty())
-        m_subject = QStringLiteral("$n");
+        m_subject = u"$n"_s;
     setType(Type::None);
 }
 
@@ -89,9 +89,9 @@ void Selector::offerDidChange() {
     if (m_segments) {
         QStringList titles;
         for (const Type type : shownTypes())
-            titles << localizedText(type == Type::Email    ? QStringLiteral("Email")
-                                    : type == Type::Server ? QStringLiteral("Server")
-                                                           : QStringLiteral("More"));
+            titles << localizedText(type == Type::Email    ? u"Email"_s
+                                    : type == Type::Server ? u"Server"_s
+                                                           : u"More"_s);
         m_segments->segments->setTitles(titles);
     }
     setType(m_type);
@@ -222,9 +222,9 @@ QString Selector::titleForFooter(TableView *, int section) {
     const auto rows = rowsIn(section);
     QStringList notes;
     if (isSetting() && rows.contains(Row::Subject))
-        notes << localizedText(QStringLiteral("Send-SubjectNote"));
+        notes << localizedText(u"Send-SubjectNote"_s);
     if (rows.contains(Row::Password))
-        notes << localizedText(QStringLiteral("Send-ArchiveNote"));
+        notes << localizedText(u"Send-ArchiveNote"_s);
     return notes.join(u' ');
 }
 
@@ -242,16 +242,15 @@ bool Selector::canEditRow(TableView *table, const IndexPath &path) {
 }
 
 TableViewCell *Selector::valueCell(TableView *table, Row row) {
-    auto *cell = table->dequeue<KTUIDetailTableViewCell>(QStringLiteral("SendValue"));
+    auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"SendValue"_s);
     cell->setType(KTUIDetailTableViewCell::Type::Text);
     cell->setValueEnabled(false);
     cell->setValueAlignment(Qt::AlignRight);
     cell->setNameSize(0);
     cell->setName(nameOf(row));
-    cell->setString(row == Row::To ? m_to
-                    : row == Row::Subject
-                        ? m_subject
-                        : localizedText(m_password.isEmpty() ? QStringLiteral("No") : QStringLiteral("Yes")));
+    cell->setString(row == Row::To        ? m_to
+                    : row == Row::Subject ? m_subject
+                                          : localizedText(m_password.isEmpty() ? u"No"_s : u"Yes"_s));
     cell->setAccessory(TableViewCell::Accessory::Disclosure);
     cell->setEditingAccessory(TableViewCell::Accessory::Disclosure);
     cell->setAccessibleRole(QAccessible::Button);
@@ -265,13 +264,13 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
     if (row == Row::To || row == Row::Subject || row == Row::Password)
         return valueCell(table, row);
     if (row == Row::SendMail && !isSetting()) {
-        auto *button = table->dequeue<ButtonCell>(QStringLiteral("SendMail"));
+        auto *button = table->dequeue<ButtonCell>(u"SendMail"_s);
         button->setText(nameOf(row));
         button->setBusy(m_isBusy);
         return button;
     }
     auto *cell = showsAccountsIn(path.section) ? KTUIAccountSelectorViewController::cellForRow(table, path)
-                                               : table->dequeue(QStringLiteral("SendChoice"));
+                                               : table->dequeue(u"SendChoice"_s);
     if (row != Row::None)
         cell->setText(nameOf(row));
     if (isSetting() && (row != Row::None || accountAtIndexPath(path))) {
@@ -285,9 +284,8 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
 }
 
 QString Selector::nameOf(Row row) {
-    static const QHash<Row, QString> names{{Row::To, QStringLiteral("To:")},
-        {Row::Subject, QStringLiteral("Subject:")}, {Row::Password, QStringLiteral("EncryptionSettingTitle")},
-        {Row::SendMail, QStringLiteral("Email")}, {Row::App, QStringLiteral("App")},
-        {Row::NoDefault, QStringLiteral("NoDefaultSendServer")}};
+    static const QHash<Row, QString> names{{Row::To, u"To:"_s}, {Row::Subject, u"Subject:"_s},
+        {Row::Password, u"EncryptionSettingTitle"_s}, {Row::SendMail, u"Email"_s}, {Row::App, u"App"_s},
+        {Row::NoDefault, u"NoDefaultSendServer"_s}};
     return localizedText(names.value(row));
 }

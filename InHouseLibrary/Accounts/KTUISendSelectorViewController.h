@@ -139,7 +139,7 @@ public:
 
     void editSetting(const QVariantMap &setting, const ObjectPointer &helper) override;
     QString descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const override;
-    QString pageViewName() const override { return QStringLiteral("Share"); }
+    QString pageViewName() const override { return u"Share"_s; }
     void valueSelectorControllerDidSelectValue(KTUIValueSelectorController *, const QVariant &value) override;
     void valueSelectorControllerDidCancel(KTUIValueSelectorController *) override;
     void viewDidLoad() override;
@@ -197,9 +197,8 @@ private:
     void chooseNoDestination();
 
     // What was entered lately, the newest first.
-    inline static const QString EmailAddressesKey =
-        QStringLiteral("KTUISendSelectorViewControllerEmailAddresses");
-    inline static const QString EmailTitlesKey = QStringLiteral("KTUISendSelectorViewControllerEmailTitles");
+    inline static const QString EmailAddressesKey = u"KTUISendSelectorViewControllerEmailAddresses"_s;
+    inline static const QString EmailTitlesKey = u"KTUISendSelectorViewControllerEmailTitles"_s;
 
     std::weak_ptr<KTUISendSelectorViewControllerDelegate> m_sendDelegate;
     QList<SendItem::Pointer> m_items;

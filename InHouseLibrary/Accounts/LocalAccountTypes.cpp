@@ -11,7 +11,7 @@ namespace {
 class KTACAccountTypeLocal : public KTACAccountType {
 public:
     QString identifier() const override { return KTACAccountTypeIdentifierLocal; }
-    QString schemeForAccount(const Account &) const override { return QStringLiteral("file"); }
+    QString schemeForAccount(const Account &) const override { return u"file"_s; }
     bool requiresLinking() const override { return false; }
     bool isAccountLinked(const Account &) const override { return true; }
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
@@ -22,7 +22,7 @@ public:
 class KTACAccountTypeUbiquitous : public KTACAccountType {
 public:
     QString identifier() const override { return KTACAccountTypeIdentifierUbiquitous; }
-    QString schemeForAccount(const Account &) const override { return QStringLiteral("ubiquitous"); }
+    QString schemeForAccount(const Account &) const override { return u"ubiquitous"_s; }
     bool isServerAddressSettable() const override { return true; }
     bool requiresLinking() const override { return false; }
     bool isAccountLinked(const Account &) const override {
@@ -38,7 +38,7 @@ public:
 class KTACAccountTypePhotos : public KTACAccountType {
 public:
     QString identifier() const override { return KTACAccountTypeIdentifierPhotos; }
-    QString schemeForAccount(const Account &) const override { return QStringLiteral("assetslibrary"); }
+    QString schemeForAccount(const Account &) const override { return u"assetslibrary"_s; }
     bool accessGranted() const override { return PhotoLibrary::create() != nullptr; }
     bool requiresLinking() const override { return false; }
     bool isAccountLinked(const Account &) const override {
@@ -54,12 +54,12 @@ public:
 class KTACAccountTypeWatchConnectivity : public KTACAccountType {
 public:
     QString identifier() const override { return KTACAccountTypeIdentifierWatchConnectivity; }
-    QString schemeForAccount(const Account &) const override { return QStringLiteral("watchconnectivity"); }
+    QString schemeForAccount(const Account &) const override { return u"watchconnectivity"_s; }
     bool accessGranted() const override { return fileManagerForAccount(nullptr) != nullptr; }
     bool requiresLinking() const override { return false; }
     bool isAccountLinked(const Account &) const override { return accessGranted(); }
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
-        return ClassRegistry::shared().make<KTNSFileManager>(QStringLiteral("KTWCFileManager"));
+        return ClassRegistry::shared().make<KTNSFileManager>(u"KTWCFileManager"_s);
     }
 };
 } // namespace

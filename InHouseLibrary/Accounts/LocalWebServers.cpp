@@ -9,8 +9,8 @@ namespace {
 using Access = LocalWebServer::Access;
 
 const std::shared_ptr<DispatchQueue> &testingQueue() {
-    static const auto queue = DispatchQueue::concurrent(
-        QStringLiteral("com.vexmora.KTUIAccountSelectorViewController.ServiceTesting"));
+    static const auto queue =
+        DispatchQueue::concurrent(u"com.vexmora.KTUIAccountSelectorViewController.ServiceTesting"_s);
     return queue;
 }
 
@@ -22,7 +22,7 @@ QString hostOf(const KTNSNetService &service) {
 QString addressOf(const KTNSNetService &service) {
     QString host = hostOf(service);
     // So it is looked for in the local network alone.
-    if (host.endsWith(QStringLiteral(".local")))
+    if (host.endsWith(u".local"_s))
         host += u'.';
     const int port = service.port();
     return port <= 0 || port == 80 ? host : format("%@:%ld", host, port);
@@ -51,20 +51,19 @@ HttpResponse answerTo(const QString &method, const QString &address) {
 }
 
 Access accessAt(const QString &address) {
-    HttpResponse root = answerTo(QStringLiteral("GET"), address);
+    HttpResponse root = answerTo(u"GET"_s, address);
     if (!root) {
         // A server that has just begun may be announced before it answers.
         MainLoop::shared().sleep(2);
-        root = answerTo(QStringLiteral("GET"), address);
+        root = answerTo(u"GET"_s, address);
     }
     if (root.status != 200)
         return Access::Password;
-    const HttpResponse options = answerTo(QStringLiteral("OPTIONS"), address);
-    const QStringList allowed = options.headers.value(QStringLiteral("Allow")).split(u',');
-    const bool isWebDav = options && options.headers.contains(QStringLiteral("DAV")) &&
-                          std::any_of(allowed.begin(), allowed.end(), [](const QString &method) {
-                              return method.trimmed() == QStringLiteral("PROPFIND");
-                          });
+    const HttpResponse options = answerTo(u"OPTIONS"_s, address);
+    const QStringList allowed = options.headers.value(u"Allow"_s).split(u',');
+    const bool isWebDav = options && options.headers.contains(u"DAV"_s) &&
+                          std::any_of(allowed.begin(), allowed.end(),
+                              [](const QString &method) { return method.trimmed() == u"PROPFIND"_s; });
     return isWebDav ? Access::Open : Access::None;
 }
 } // namespace
@@ -72,7 +71,7 @@ Access accessAt(const QString &address) {
 void LocalWebServers::start(std::function<void()> changed) {
     stop();
     m_changed = std::move(changed);
-    m_browser = make<KTNSNetServiceBrowser>(QStringLiteral("_http._tcp"), QStringLiteral("local"));
+    m_browser = make<KTNSNetServiceBrowser>(u"_http._tcp"_s, u"local"_s);
     m_browser->search(whileAlive(this,
                           [](LocalWebServers &self, const KTNSNetService::Pointer &service, const Error &) {
                               if (service)

@@ -13,7 +13,7 @@
 
 namespace {
 using Selector = KTUISendSelectorViewController;
-const QString extension = QStringLiteral("zip");
+const QString extension = u"zip"_s;
 
 /// The archive, as the one thing that is sent. Its file goes with it.
 class ArchiveItem : public SendItem {
@@ -29,7 +29,7 @@ public:
         if (m_name.isEmpty() && !m_items.isEmpty())
             m_name = m_items.first()->name();
         if (m_name.isEmpty())
-            m_name = QStringLiteral("Archive");
+            m_name = u"Archive"_s;
         // What a crash leaves there goes once the transfers that it has cut off have ended.
         m_archive = m_isPacked ? request.packedArchive
                                : KTNSFileManager::tempFileURLWithFolderName(
@@ -73,8 +73,7 @@ public:
             return true;
         const auto archive = KTNSFileManagerZip::managerForArchiveAtURL(m_archive);
         const Url root =
-            Url::fromString(QStringLiteral("zip://:") +
-                            percentEncoded(m_password, UrlCharacters::unreserved) + QStringLiteral("@/"));
+            Url::fromString(u"zip://:"_s + percentEncoded(m_password, UrlCharacters::unreserved) + u"@/"_s);
         SendNames names;
         for (const auto &item : std::as_const(m_items)) {
             if (progress->isCanceled())
@@ -124,7 +123,7 @@ Selector::Progresses sendArchive(
     QStringList names;
     for (const auto &one : request.items)
         names << one->name();
-    const QString allNames = names.join(QStringLiteral(", "));
+    const QString allNames = names.join(u", "_s);
     const auto overall = KTNSProgress::progress();
     overall->setCancelable(true);
     const auto packing = KTNSProgress::compressingProgress(allNames);
@@ -136,10 +135,10 @@ Selector::Progresses sendArchive(
     Selector::addUploadErrorMessageHandler(packing, allNames, usingViewController);
     const auto step = packing->addSyncSubprogress();
     // A mail's window only opens after the packing.
-    const auto shown = !request.account && usingViewController
-                           ? KTUIProgressViewController::presentSheet(
-                                 packing, localizedText(QStringLiteral("Send")), usingViewController)
-                           : nullptr;
+    const auto shown =
+        !request.account && usingViewController
+            ? KTUIProgressViewController::presentSheet(packing, localizedText(u"Send"_s), usingViewController)
+            : nullptr;
 
     SendRequest packed = request;
     packed.items = {item};

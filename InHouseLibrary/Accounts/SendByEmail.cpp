@@ -13,7 +13,7 @@
 using Selector = KTUISendSelectorViewController;
 
 namespace {
-const QString errorDomain = QStringLiteral("KTNSSendSelectorErrorDomain");
+const QString errorDomain = u"KTNSSendSelectorErrorDomain"_s;
 /// Mail programs are started with one address that holds all of the mail, and Linux passes no longer ones
 /// on. The rest of it are the attachments' paths.
 constexpr qsizetype MostTextBytes = 60000;
@@ -22,7 +22,7 @@ constexpr qsizetype MostAttachments = 16;
 
 /// Without accents, which addresses don't have.
 QStringList recipientsFromText(const QString &text) {
-    static const QRegularExpression marks(QStringLiteral("\\p{M}"));
+    static const QRegularExpression marks(u"\\p{M}"_s);
     QStringList recipients;
     for (const QString &part :
         text.normalized(QString::NormalizationForm_D).remove(marks).split(u',', Qt::SkipEmptyParts))
@@ -38,16 +38,15 @@ QString textFromHTML(const QString &html) {
         return text;
     while (isTooLong())
         text.truncate(text.size() * 9 / 10);
-    return text + QStringLiteral("…");
+    return text + u"…"_s;
 }
 
 /// Puts the files into one archive, which takes their place. Empty on failure. Not for the main thread.
 QStringList packedFiles(const QStringList &paths, Error *error) {
-    const Url archive = Url::fromFilePath(paths.first(), false)
-                            .deletingPathExtension()
-                            .appendingPathExtension(QStringLiteral("zip"));
+    const Url archive =
+        Url::fromFilePath(paths.first(), false).deletingPathExtension().appendingPathExtension(u"zip"_s);
     const auto store = KTNSFileManagerZip::managerForArchiveAtURL(archive);
-    const Url root = Url::fromString(QStringLiteral("zip:///"));
+    const Url root = Url::fromString(u"zip:///"_s);
     for (const QString &path : paths) {
         const Url file = Url::fromFilePath(path, false);
         if (!store->createFileAtURL(root.appendingPathComponent(file.lastPathComponent()), file, {}, error))
@@ -60,7 +59,7 @@ QStringList packedFiles(const QStringList &paths, Error *error) {
 
 QString Selector::subjectFromFormat(const QString &format, const QString &titleName) {
     // The name may hold such signs of its own.
-    static const QRegularExpression place(QStringLiteral("\\$[tn]"));
+    static const QRegularExpression place(u"\\$[tn]"_s);
     return format.split(place).join(titleName);
 }
 
@@ -91,8 +90,7 @@ Selector::Progresses Selector::sendToEmailAddresses(
         if (!composer)
             return completion(Error::cocoa(CocoaError::FeatureUnsupported));
         for (qsizetype i = 0; i < paths.size(); ++i)
-            KTAKAnalyticsHelper::logEvent(
-                QStringLiteral("Share/File sent"), QStringLiteral("Destination"), QStringLiteral("email"));
+            KTAKAnalyticsHelper::logEvent(u"Share/File sent"_s, u"Destination"_s, u"email"_s);
         composer->composeMail({recipientsFromText(request.destination.addresses),
                                   subjectFromFormat(request.destination.subject, names),
                                   textFromHTML(request.body + html), paths},

@@ -17,7 +17,7 @@ constexpr double SheetDelay = 0.5;
 
 /// Mail programs get the paths inside an address, where these signs mean something else.
 QString withoutAddressSigns(QString name) {
-    static const QRegularExpression signs(QStringLiteral("[&#%?]"));
+    static const QRegularExpression signs(u"[&#%?]"_s);
     return name.remove(signs);
 }
 
@@ -67,7 +67,7 @@ private:
         m_copies.paths << paths;
         const QString text = item.descriptionAsHTML();
         if (!text.isEmpty())
-            m_copies.html += (m_copies.html.isEmpty() ? QString() : QStringLiteral("<br/><br/>")) + text;
+            m_copies.html += (m_copies.html.isEmpty() ? QString() : u"<br/><br/>"_s) + text;
         return !paths.isEmpty();
     }
 
@@ -114,8 +114,8 @@ void SendCopies::make(const QList<SendItem::Pointer> &items, const Progresses &p
     const auto sheet = std::make_shared<std::shared_ptr<ViewController>>();
     const auto timer = std::make_shared<Timer>(MainLoop::shared().after(SheetDelay, [=] {
         if (controller)
-            *sheet = KTUIProgressViewController::presentSheet(
-                preparing, localizedText(QStringLiteral("Send")), controller);
+            *sheet =
+                KTUIProgressViewController::presentSheet(preparing, localizedText(u"Send"_s), controller);
     }));
     Selector::sendQueue()->async([=, run = std::make_shared<CopyRun>(items, preparing)] {
         const auto errors = run->run();

@@ -8,8 +8,8 @@
 using Selector = KTUISendSelectorViewController;
 
 namespace {
-const QString defaultServerKey = QStringLiteral("DefaultSendServer");
-const QString emailScheme = QStringLiteral("mailto"), accountScheme = QStringLiteral("uploadto");
+const QString defaultServerKey = u"DefaultSendServer"_s;
+const QString emailScheme = u"mailto"_s, accountScheme = u"uploadto"_s;
 
 QString defaultServer() {
     return Defaults::standard().string(defaultServerKey);
@@ -24,13 +24,13 @@ QString Selector::sendURLString(const SendDestination &destination, Error *error
         items << name + u'=' + percentEncoded(value, UrlCharacters::unreserved);
     };
     if (!destination.subject.isEmpty())
-        add(QStringLiteral("subject"), destination.subject);
+        add(u"subject"_s, destination.subject);
     if (!destination.password.isEmpty()) {
         const QString password = KTNSLockCodesManager::encryptString(destination.password, error);
         if (password.isEmpty())
             return {};
-        add(QStringLiteral("password"), password);
-        add(QStringLiteral("encryption"), QString::number(destination.encryptionType));
+        add(u"password"_s, password);
+        add(u"encryption"_s, QString::number(destination.encryptionType));
     }
     const QString address = (destination.isEmail ? emailScheme : accountScheme) + u':' +
                             KT_stringBySanitizingURLFileName(destination.addresses);
@@ -49,11 +49,11 @@ bool Selector::extractFromSendURLString(const QString &text, SendDestination *de
         destination->addresses = addresses;
     destination->encryptionType = SendEncryptionNone;
     const QVariantMap items = KT_parameterDictionary(url.encodedQuery());
-    if (items.contains(QStringLiteral("subject")))
-        destination->subject = items[QStringLiteral("subject")].toString();
-    if (items.contains(QStringLiteral("encryption")))
-        destination->encryptionType = items[QStringLiteral("encryption")].toInt();
-    const QString password = items[QStringLiteral("password")].toString();
+    if (items.contains(u"subject"_s))
+        destination->subject = items[u"subject"_s].toString();
+    if (items.contains(u"encryption"_s))
+        destination->encryptionType = items[u"encryption"_s].toInt();
+    const QString password = items[u"password"_s].toString();
     destination->password =
         password.isEmpty() ? password : KTNSLockCodesManager::decryptString(password, error);
     return password.isEmpty() || !destination->password.isEmpty();
@@ -91,15 +91,15 @@ Selector::Progresses Selector::sendToDefaultServer(const QString &mailBody,
     if (!extractFromSendURLString(text, &request.destination, error)) {
         if (error)
             *error = Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-                localizedText(QStringLiteral("Send-UnreadablePassword")))
+                localizedText(u"Send-UnreadablePassword"_s))
                          .withUnderlying(*error);
         return {};
     }
     if (!request.destination.isEmail) {
         request.account = accountForServerIdentifier(request.destination.addresses);
         if (!request.account) {
-            fail(error, Error(CocoaErrorDomain, CocoaError::FileNoSuchFile,
-                            localizedText(QStringLiteral("Send-AccountGone"))));
+            fail(error,
+                Error(CocoaErrorDomain, CocoaError::FileNoSuchFile, localizedText(u"Send-AccountGone"_s)));
             return {};
         }
     }

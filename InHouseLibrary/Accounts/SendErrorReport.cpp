@@ -6,7 +6,7 @@
 #include "Platform/Kernel/MainLoop.h"
 
 namespace {
-const QString fileNameKey = QStringLiteral("FileDisplayName");
+const QString fileNameKey = u"FileDisplayName"_s;
 
 /// What the user hasn't seen yet, in one alert. Main thread.
 class Report {
@@ -31,12 +31,10 @@ private:
         const int number = ++m_number;
         if (const auto previous = std::exchange(m_alert, nullptr))
             previous->presentation()->end(Presentation::End::Answered, false);
-        const auto alert =
-            Alert::alertControllerWithTitle(localizedText(QStringLiteral("SendingErrorAlertViewTitle")),
-                format(localizedText(QStringLiteral("SendingErrorAlertViewMSG")),
-                    m_names.join(QStringLiteral(", ")), m_reason),
-                Alert::Style::Alert);
-        alert->addActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
+        const auto alert = Alert::alertControllerWithTitle(localizedText(u"SendingErrorAlertViewTitle"_s),
+            format(localizedText(u"SendingErrorAlertViewMSG"_s), m_names.join(u", "_s), m_reason),
+            Alert::Style::Alert);
+        alert->addActionWithTitle(localizedText(u"OkButtonTitle"_s));
         alert->setCompletionHandler([this, number](bool) {
             // A newer one has the names now.
             if (number != m_number)
@@ -59,7 +57,7 @@ void KTUISendSelectorViewController::addUploadErrorMessageHandler(
     const KTNSProgress::Pointer &progress, const QString &fileName, const Controller &usingViewController) {
     if (!usingViewController)
         return;
-    progress->setName(format(localizedText(QStringLiteral("UploadingFile")), fileName));
+    progress->setName(format(localizedText(u"UploadingFile"_s), fileName));
     progress->appendUserInfo({{fileNameKey, fileName}});
     progress->addProgressListeningBlock([](const KTNSProgress::Pointer &ended) {
         // What the user has deleted meanwhile was cancelled, too.

@@ -6,8 +6,7 @@
 using Selector = KTUISendSelectorViewController;
 
 const std::shared_ptr<DispatchQueue> &Selector::sendQueue() {
-    static const auto queue =
-        DispatchQueue::concurrent(QStringLiteral("com.vexmora.KTUISendSelectorViewController"));
+    static const auto queue = DispatchQueue::concurrent(u"com.vexmora.KTUISendSelectorViewController"_s);
     return queue;
 }
 

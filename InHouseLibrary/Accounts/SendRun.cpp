@@ -22,8 +22,7 @@ KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &
 }
 
 Error incompleteError() {
-    return Error(
-        CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(QStringLiteral("Send-Incomplete")));
+    return Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Send-Incomplete"_s));
 }
 
 enum class Likeness { Same, Beginning, Other };
@@ -277,8 +276,8 @@ bool SendRun::sendFile(Step step, Error *error) {
         step.progress->setProgressFinishedWithError();
         return true;
     }
-    KTAKAnalyticsHelper::logEvent(QStringLiteral("Share/File sent"), QStringLiteral("Destination"),
-        m_account->accountType() ? m_account->accountType()->identifier() : QStringLiteral(""));
+    KTAKAnalyticsHelper::logEvent(u"Share/File sent"_s, u"Destination"_s,
+        m_account->accountType() ? m_account->accountType()->identifier() : u""_s);
     while (!sendOnce(step, error)) {
         if (!step.progress->isStopped())
             step.progress->setProgressFailedWithError(*error);
@@ -294,11 +293,11 @@ bool SendRun::sendOnce(const Step &step, Error *error) {
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     if (!store)
-        return fail(error, Error(CocoaErrorDomain, CocoaError::FeatureUnsupported,
-                               localizedText(QStringLiteral("Send-AccountGone"))));
+        return fail(error,
+            Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, localizedText(u"Send-AccountGone"_s)));
     if (m_account->isCredentialPending())
         return fail(error, Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-                               localizedText(QStringLiteral("Send-LockedPasswords"))));
+                               localizedText(u"Send-LockedPasswords"_s)));
     if (step.isKept)
         return sendFrom(step.file, step, *store, error);
     bool hasArrived = false;

@@ -50,17 +50,16 @@ void Selector::sendByEmail() {
 
 void Selector::sendToApp() {
     const auto progresses = SendCopies::progressesForItems(m_items, presenter());
-    follow(progresses, QStringLiteral("app:"));
+    follow(progresses, u"app:"_s);
     SendCopies::make(m_items, progresses, presenter(), [progresses](const SendCopies &copies) {
         const auto completion = [progresses](const Error &error) {
             // The alert says all there is to say.
             SendCopies::end(progresses, error ? Error::cocoa(CocoaError::UserCancelled) : error);
             if (!error)
-                KTAKAnalyticsHelper::logEvent(QStringLiteral("Share/Sent to App"));
+                KTAKAnalyticsHelper::logEvent(u"Share/Sent to App"_s);
             else if (!error.isCancelled())
                 KTUIAlertControllerManager::infoAlertControllerWithTitle(
-                    localizedText(QStringLiteral("NoOpenInAlertTitle")),
-                    localizedText(QStringLiteral("NoOpenInAlertMsg")))
+                    localizedText(u"NoOpenInAlertTitle"_s), localizedText(u"NoOpenInAlertMsg"_s))
                     ->tryPresentInKeyWindow();
         };
         // Several lie beside each other, for the user to take from there.
@@ -164,7 +163,7 @@ void Selector::showValueEditor(Row row) {
     std::shared_ptr<KTUIValueSelectorWithTextFieldController> editor;
     if (row == Row::Password) {
         editor = make<PasswordEditor>();
-        editor->setTitle(localizedText(QStringLiteral("Password")));
+        editor->setTitle(localizedText(u"Password"_s));
         editor->setText(m_password);
     } else {
         editor = make<KTUIValueSelectorWithTextFieldController>();
@@ -189,7 +188,7 @@ void Selector::takeEditedValue(const QString &text) {
         // The next memo has another name.
         QVariantList titles = Defaults::standard().array(EmailTitlesKey);
         if (!m_items.isEmpty() && !titles.isEmpty() && titles.first() == m_items.first()->name()) {
-            titles.first() = QStringLiteral("$n");
+            titles.first() = u"$n"_s;
             Defaults::standard().set(EmailTitlesKey, titles);
         }
         setTitleString(text);

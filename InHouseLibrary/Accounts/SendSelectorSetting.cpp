@@ -6,14 +6,14 @@
 using Selector = KTUISendSelectorViewController;
 
 QString Selector::valueForSetting(const QVariantMap &setting, const QVariantMap &defaults) {
-    const QString key = setting.value(QStringLiteral("Key")).toString();
+    const QString key = setting.value(u"Key"_s).toString();
     return defaults.contains(key) ? defaults.value(key).toString() : Defaults::standard().string(key);
 }
 
 QString Selector::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
     const QString value = valueForSetting(setting, defaults);
     if (value.isEmpty())
-        return localizedText(QStringLiteral("No"));
+        return localizedText(u"No"_s);
     SendDestination destination;
     extractFromSendURLString(value, &destination);
     if (destination.isEmail)
@@ -22,7 +22,7 @@ QString Selector::descriptionForSetting(const QVariantMap &setting, const QVaria
     if (account)
         return account->title();
     // Former versions stored what the user called it.
-    return destination.addresses == value ? value : localizedText(QStringLiteral("Send-DestinationGone"));
+    return destination.addresses == value ? value : localizedText(u"Send-DestinationGone"_s);
 }
 
 void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &helper) {
@@ -34,9 +34,9 @@ void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &help
         if (value.isValid())
             *flag = value.metaType() == QMetaType::fromType<QString>() || value.toBool();
     };
-    read(QStringLiteral("ShowsSendMail"), &m_showsMail);
-    read(QStringLiteral("ShowsSendToAccount"), &m_showsAccounts);
-    read(QStringLiteral("CanBrowseBonjour"), &m_canBrowse);
+    read(u"ShowsSendMail"_s, &m_showsMail);
+    read(u"ShowsSendToAccount"_s, &m_showsAccounts);
+    read(u"CanBrowseBonjour"_s, &m_canBrowse);
     m_showsApp = false;
     const QString value = settingValue();
     SendDestination destination;
@@ -72,10 +72,10 @@ bool Selector::chooseDestination(const SendDestination &destination) {
     Error error;
     const QString text = sendURLString(destination, &error);
     if (text.isEmpty()) {
-        UserAlert::ofFailure(localizedText(QStringLiteral("Send-NotSet")), error).present();
+        UserAlert::ofFailure(localizedText(u"Send-NotSet"_s), error).present();
         return false;
     }
-    defaults()->insert(relatedSetting().value(QStringLiteral("Key")).toString(), text);
+    defaults()->insert(relatedSetting().value(u"Key"_s).toString(), text);
     m_serverWasSelected = true;
     m_serverDescription = descriptionForSendURLString(text);
     reload();
@@ -83,7 +83,7 @@ bool Selector::chooseDestination(const SendDestination &destination) {
 }
 
 void Selector::chooseNoDestination() {
-    defaults()->insert(relatedSetting().value(QStringLiteral("Key")).toString(), QString());
+    defaults()->insert(relatedSetting().value(u"Key"_s).toString(), QString());
     m_serverWasSelected = true;
     m_serverDescription.clear();
 }

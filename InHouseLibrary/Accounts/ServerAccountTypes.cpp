@@ -40,8 +40,8 @@ public:
 
     bool validateAccount(const Account &account, const Progress &progress) const override {
         const QString typed = account->serverAddress().trimmed();
-        const bool hasChosenTls = account->useSecureConnection() ||
-                                  typed.startsWith(m_scheme + QStringLiteral("s://"), Qt::CaseInsensitive);
+        const bool hasChosenTls =
+            account->useSecureConnection() || typed.startsWith(m_scheme + u"s://"_s, Qt::CaseInsensitive);
         removeSchemeOfServerAddress(account);
         account->setRealPath(account->displayedPath());
         account->setUseSecureConnection(hasChosenTls || triesTls(account));
@@ -113,9 +113,8 @@ QVariantMap choice(
         titles << entry.toList().first();
         values << entry.toList().last();
     }
-    return {{QStringLiteral("Type"), QStringLiteral("PSMultiValueSpecifier")}, {QStringLiteral("Key"), key},
-        {QStringLiteral("Title"), title}, {QStringLiteral("DefaultValue"), standard},
-        {QStringLiteral("Titles"), titles}, {QStringLiteral("Values"), values}};
+    return {{u"Type"_s, u"PSMultiValueSpecifier"_s}, {u"Key"_s, key}, {u"Title"_s, title},
+        {u"DefaultValue"_s, standard}, {u"Titles"_s, titles}, {u"Values"_s, values}};
 }
 
 QVariant named(const char *title, qint64 value) {
@@ -124,23 +123,23 @@ QVariant named(const char *title, qint64 value) {
 
 /// How a server writes the names of files.
 QVariantList nameOptions() {
-    return {choice(KTACAccountTypeFTPKeyFileNameEncoding, QStringLiteral("ServerFileNameEncoding"), 4,
+    return {choice(KTACAccountTypeFTPKeyFileNameEncoding, u"ServerFileNameEncoding"_s, 4,
                 {named("UTF8", 4), named("Unicode / UTF16", 10), named("ASCII", 1), named("ISO Latin 1", 5),
                     named("ISO Latin 2", 9), named("Windows CP1252 (Latin 1)", 12),
                     named("Windows CP1250 (Latin 2)", 15), named("Japanese EUC", 3),
                     named("Shift JIS (Japanese)", 8), named("ISO 2022 (Japanese email)", 21),
                     named("Cyrillic", 11), named("Windows CP1253 (Greek)", 13),
                     named("Windows CP1254 (Turkish)", 14)}),
-        choice(KTACAccountTypeFTPUnicodeNormalizationKey, QStringLiteral("ServerUnicodeNormalization"), 2,
+        choice(KTACAccountTypeFTPUnicodeNormalizationKey, u"ServerUnicodeNormalization"_s, 2,
             {named("NFD", 1), named("NFC", 2), named("NFKD", 3), named("NFKC", 4)})};
 }
 
 class KTACAccountTypeFTP : public TlsAccountType {
 public:
-    void init() { TlsAccountType::init(QStringLiteral("ftp")); }
+    void init() { TlsAccountType::init(u"ftp"_s); }
     QString identifier() const override { return KTACAccountTypeIdentifierFTP; }
     QVariantList settableOptions() const override {
-        return QVariantList{choice(KTACAccountTypeFTPKeyPassiveMode, QStringLiteral("FTPPassiveMode"), 0,
+        return QVariantList{choice(KTACAccountTypeFTPKeyPassiveMode, u"FTPPassiveMode"_s, 0,
                    {named("FTPPassiveModeDefault", 0), named("FTPPassiveModePassive", 1),
                        named("FTPPassiveModeActive", -1)})} +
                nameOptions();
@@ -161,7 +160,7 @@ protected:
 
 class KTACAccountTypeWebDAV : public TlsAccountType {
 public:
-    void init() { TlsAccountType::init(QStringLiteral("http")); }
+    void init() { TlsAccountType::init(u"http"_s); }
     QString identifier() const override { return KTACAccountTypeIdentifierWebDAV; }
     bool isValidateCertificateSettable() const override { return true; }
     QVariantList settableOptions() const override { return nameOptions(); }
@@ -188,7 +187,7 @@ protected:
         Error error;
         Semaphore end;
         const HttpRequest request{
-            .url = server, .method = QStringLiteral("OPTIONS"), .timeoutSeconds = longestKnockSeconds};
+            .url = server, .method = u"OPTIONS"_s, .timeoutSeconds = longestKnockSeconds};
         HttpTransfer::create({.request = request, .logsIn = false}, {.finished = [&](const Error &reason,
                                                                                      const QByteArray &) {
             error = reason;
@@ -202,7 +201,7 @@ protected:
 class KTACAccountTypeSFTP : public ServerAccountType {
 public:
     QString identifier() const override { return KTACAccountTypeIdentifierSFTP; }
-    QString schemeForAccount(const Account &) const override { return QStringLiteral("sftp"); }
+    QString schemeForAccount(const Account &) const override { return u"sftp"_s; }
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
         return KTNSFileManagerSFTP::defaultManagerForHost(account->serverAddress(), account->username());
     }

@@ -86,7 +86,7 @@ CloudAccount StoredCloudAccounts::accountWithServiceURL(const Url &url) const {
         result.identifier = stored->username() + u'@' + type->baseServiceURLForAccount(stored).host();
     if (account->isCredentialPending())
         result.error = Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-            localizedText(QStringLiteral("Account-KeyringUnreachable")));
+            localizedText(u"Account-KeyringUnreachable"_s));
     else if (type->findAddresses(account, &result.addresses, &result.error) && account->isLinked())
         result.login = type->loginOfCredential(*account->credential());
     return result;

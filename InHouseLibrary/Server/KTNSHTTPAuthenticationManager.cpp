@@ -14,7 +14,7 @@ constexpr double nonceLife = 600;
 /// A client may use a count again for what it asks for at the same time.
 constexpr double sameCountLife = 30;
 
-const QString authorizationField = QStringLiteral("Authorization");
+const QString authorizationField = u"Authorization"_s;
 
 QByteArray randomBytes(qsizetype size) {
     QByteArray bytes(size, Qt::Uninitialized);
@@ -105,8 +105,8 @@ void KTNSHTTPAuthenticationManager::replyUnauthorizedRequest(const KTNSHTTPReque
     if (!connection)
         return;
     HttpHeaders headers;
-    headers.set(QStringLiteral("Content-Type"), QStringLiteral("text/html; charset=utf-8"));
-    const QString challenge = QStringLiteral("WWW-Authenticate");
+    headers.set(u"Content-Type"_s, u"text/html; charset=utf-8"_s);
+    const QString challenge = u"WWW-Authenticate"_s;
     if (shouldUseDigestAuthenticationForRequest(request)) {
         // Then the client logs in again by itself, and its user isn't asked.
         const bool isOutdated = digestLogin(request) == Login::Outdated;
@@ -115,9 +115,9 @@ void KTNSHTTPAuthenticationManager::replyUnauthorizedRequest(const KTNSHTTPReque
             challenge, format("Digest realm=\"%@\", qop=\"auth\", nonce=\"%@\"%@", realmForRequest(request),
                            connection->login().nonce, isOutdated ? ", stale=true" : ""));
     } else if (shouldUseBasicAuthenticationForRequest(request)) {
-        headers.set(challenge, QStringLiteral("Basic realm=\"iOS\""));
+        headers.set(challenge, u"Basic realm=\"iOS\""_s);
     }
-    const QString text = localizedText(QStringLiteral("HTTPServerAuthFailed"));
+    const QString text = localizedText(u"HTTPServerAuthFailed"_s);
     connection->replyWithStatusCode(401, headers,
         KTNSData64::dataWithData(format("<html><body>%@</body></html>", text.toHtmlEscaped()).toUtf8()));
 }

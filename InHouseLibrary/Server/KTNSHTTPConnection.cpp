@@ -266,7 +266,7 @@ bool KTNSHTTPConnection::replyWithStatusCode(int code, const QString &message) {
 
 bool KTNSHTTPConnection::replyWithData(const QByteArray &data, const QString &mimeType) {
     HttpHeaders headers;
-    headers.set(QStringLiteral("Content-Type"), mimeType);
+    headers.set(u"Content-Type"_s, mimeType);
     return replyWithStatusCode(200, headers, KTNSData64::dataWithData(data));
 }
 
@@ -285,14 +285,13 @@ bool KTNSHTTPConnection::replyWithStatusCode(int code, const HttpHeaders &header
     }
     QByteArray head = "HTTP/1.1 " + QByteArray::number(code) + ' ' + reasonPhrase(code) + "\r\n";
     head.reserve(512);
-    appendField(head, QStringLiteral("Date"), httpDateText(Date::now()));
+    appendField(head, u"Date"_s, httpDateText(Date::now()));
     // These two codes tell by themselves that no body follows.
     const bool hasBody = code != 204 && code != 304;
     if (hasBody)
-        appendField(head, QStringLiteral("Content-Length"), QString::number(body.length()));
-    if (!headers.contains(QStringLiteral("Connection")))
-        appendField(head, QStringLiteral("Connection"),
-            m_closesAfterRequest ? QStringLiteral("close") : QStringLiteral("Keep-Alive"));
+        appendField(head, u"Content-Length"_s, QString::number(body.length()));
+    if (!headers.contains(u"Connection"_s))
+        appendField(head, u"Connection"_s, m_closesAfterRequest ? u"close"_s : u"Keep-Alive"_s);
     for (const auto &[name, value] : headers)
         appendField(head, name, value);
     head += "\r\n";

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 namespace {
-const QString contentLengthField = QStringLiteral("Content-Length");
+const QString contentLengthField = u"Content-Length"_s;
 
 /// The characters of names in HTTP, which are also those of methods.
 bool isToken(const QByteArray &text) {
@@ -59,13 +59,12 @@ KTNSHTTPRequest::Pointer KTNSHTTPRequest::fromHead(
             request->readField(line);
     request->readBodyLength();
 
-    const QString wish = request->valueForHeaderName(QStringLiteral("Connection"));
+    const QString wish = request->valueForHeaderName(u"Connection"_s);
     request->m_closesConnection = version == "HTTP/1.0" ? !wish.contains(u"keep-alive", Qt::CaseInsensitive)
                                                         : wish.contains(u"close", Qt::CaseInsensitive);
     request->m_expectsContinue =
         !request->m_isBodyComplete &&
-        request->valueForHeaderName(QStringLiteral("Expect")).compare(u"100-continue", Qt::CaseInsensitive) ==
-            0;
+        request->valueForHeaderName(u"Expect"_s).compare(u"100-continue", Qt::CaseInsensitive) == 0;
     return request;
 }
 
@@ -97,7 +96,7 @@ void KTNSHTTPRequest::readField(const QByteArray &line) {
 }
 
 void KTNSHTTPRequest::readBodyLength() {
-    const QString coding = valueForHeaderName(QStringLiteral("Transfer-Encoding"));
+    const QString coding = valueForHeaderName(u"Transfer-Encoding"_s);
     const bool tellsLength = m_headers.contains(contentLengthField);
     if (!coding.isNull()) {
         if (tellsLength)

@@ -15,8 +15,8 @@ constexpr int usualRetries = 5;
 constexpr double secondsBeforeRetry = 5;
 constexpr double secondsForOwnName = 60;
 
-const QString stateKey = QStringLiteral("state");
-const QString hostNameKey = QStringLiteral("hostName");
+const QString stateKey = u"state"_s;
+const QString hostNameKey = u"hostName"_s;
 
 /// The kinds of addresses by which nobody in the local network gets here. Loopback is one, unless the owner
 /// wants nothing else.
@@ -27,17 +27,17 @@ unsigned unfitAddresses(const QString &interface) {
 } // namespace
 
 std::shared_ptr<KTNSLogger> KTNSHTTPServer::logger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSHTTPServer"));
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"KTNSHTTPServer"_s);
     return logger;
 }
 
 void KTNSHTTPServer::init(quint16 port, const std::shared_ptr<KTNSHTTPServerDelegate> &delegate) {
     m_port = m_initialPort = port;
     m_delegate = delegate;
-    m_queue = DispatchQueue::serial(QStringLiteral("com.vexmora.ktlibrary.httpserver"));
+    m_queue = DispatchQueue::serial(u"com.vexmora.ktlibrary.httpserver"_s);
     m_authenticationManager = make<KTNSHTTPAuthenticationManager>();
-    m_discoveryFileName = QStringLiteral("is_iphone.js");
-    if (const Url services = KT_servicesURLWithPath(QStringLiteral("/")))
+    m_discoveryFileName = u"is_iphone.js"_s;
+    if (const Url services = KT_servicesURLWithPath(u"/"_s))
         m_discoveryOrigin = KT_URLReplacingPath(services, {}).toString().section(u'/', 0, 2);
     const auto observe = [this](const QString &notification, void (KTNSHTTPServer::*call)()) {
         m_lifecycle.push_back(NotificationCenter::defaultCenter().addObserver(notification,
@@ -122,7 +122,7 @@ bool KTNSHTTPServer::isHTTPS() const {
 }
 
 QString KTNSHTTPServer::serviceType() const {
-    return isHTTPS() ? QStringLiteral("_https._tcp.") : QStringLiteral("_http._tcp.");
+    return isHTTPS() ? u"_https._tcp."_s : u"_http._tcp."_s;
 }
 
 QString KTNSHTTPServer::hostName() const {
@@ -418,7 +418,7 @@ void KTNSHTTPServer::setServiceName(const QString &name) {
     m_resolver = nullptr;
     if (name.isNull())
         return;
-    m_resolver = make<KTNSNetService>(QStringLiteral("local."), serviceType(), name);
+    m_resolver = make<KTNSNetService>(u"local."_s, serviceType(), name);
     m_resolver->resolveWithTimeout(secondsForOwnName,
         whileAlive(
             this, [](KTNSHTTPServer &self, const KTNSNetService::Pointer &service, const Error &error) {

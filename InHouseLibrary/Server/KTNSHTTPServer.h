@@ -28,7 +28,7 @@ public:
     virtual void serverDidStop(const Server &) {}
 };
 
-inline const QString KTNSHTTPServerErrorDomain = QStringLiteral("KTNSHTTPServerErrorDomain");
+inline const QString KTNSHTTPServerErrorDomain = u"KTNSHTTPServerErrorDomain"_s;
 
 /// Serves the local network by HTTP or HTTPS: listens, announces itself there and lets in whoever may come.
 /// What it serves is a subclass's. May be used from any thread.
@@ -50,7 +50,7 @@ public:
     /// Gets an empty error when the server runs. Comes at most once.
     using Completion = std::function<void(const Error &)>;
     /// Stands for whatever interface leads into the local network.
-    static inline const QString localNetwork = QStringLiteral("en0");
+    static inline const QString localNetwork = u"en0"_s;
 
     void init(quint16 port = 8080, const std::shared_ptr<KTNSHTTPServerDelegate> &delegate = nullptr);
     ~KTNSHTTPServer() override;

@@ -83,7 +83,7 @@ void KTNSHTTPServer::serve(
         if (request->isAnswered())
             connection->close();
         else
-            connection->replyWithStatusCode(500, QStringLiteral("Internal Server Error"));
+            connection->replyWithStatusCode(500, u"Internal Server Error"_s);
     }
 }
 
@@ -101,9 +101,9 @@ void KTNSHTTPServer::admit(const Connection &connection, const Request &request)
     }
     if (!discoveryFileName.isEmpty() && request->url().path() == u'/' + discoveryFileName) {
         HttpHeaders headers;
-        headers.set(QStringLiteral("Content-Type"), QStringLiteral("text/javascript; charset=utf-8"));
+        headers.set(u"Content-Type"_s, u"text/javascript; charset=utf-8"_s);
         if (isHTTPS() && !discoveryOrigin.isEmpty())
-            headers.set(QStringLiteral("Access-Control-Allow-Origin"), discoveryOrigin);
+            headers.set(u"Access-Control-Allow-Origin"_s, discoveryOrigin);
         connection->replyWithStatusCode(
             200, headers, KTNSData64::dataWithData(discoveryFileContent().toUtf8()));
         return;
@@ -128,11 +128,10 @@ void KTNSHTTPServer::admit(const Connection &connection, const Request &request)
 
 /// Any page that a neighbour visits can send a form here. Its browser tells whose page it was.
 bool KTNSHTTPServer::isFromOwnPage(const Request &request) const {
-    const QString origin = request->valueForHeaderName(QStringLiteral("Origin"));
+    const QString origin = request->valueForHeaderName(u"Origin"_s);
     if (origin.isNull() || request->method().compare(u"POST", Qt::CaseInsensitive) != 0)
         return true;
-    const QString own = (isHTTPS() ? QStringLiteral("https://") : QStringLiteral("http://")) +
-                        request->valueForHeaderName(QStringLiteral("Host"));
+    const QString own = (isHTTPS() ? u"https://"_s : u"http://"_s) + request->valueForHeaderName(u"Host"_s);
     const Url ownUrl = Url::fromString(own), originUrl = Url::fromString(origin);
     return ownUrl && originUrl && !originUrl.host().isEmpty() && isSameServer(ownUrl, originUrl);
 }
@@ -143,10 +142,10 @@ bool KTNSHTTPServer::isAskedByOwnName(const Request &request) const {
     if (m_authenticationManager->usesDigestAuthentication() ||
         m_authenticationManager->usesBasicAuthentication())
         return true;
-    const QString field = request->valueForHeaderName(QStringLiteral("Host"));
+    const QString field = request->valueForHeaderName(u"Host"_s);
     if (field.isNull())
         return true;
-    const QString host = Url::fromString(QStringLiteral("http://") + field).host();
+    const QString host = Url::fromString(u"http://"_s + field).host();
     if (isAddress(host.section(u'%', 0, 0)) || host.compare(u"localhost", Qt::CaseInsensitive) == 0)
         return true;
     const QString name = firstLabel(host);
@@ -157,7 +156,7 @@ bool KTNSHTTPServer::isAskedByOwnName(const Request &request) const {
 
 void KTNSHTTPServer::replyMethodNotAllowed(const Request &request, const Connection &connection) {
     HttpHeaders headers;
-    headers.set(QStringLiteral("Allow"), allowedHTTPMethodsForRequest(request).join(QStringLiteral(", ")));
+    headers.set(u"Allow"_s, allowedHTTPMethodsForRequest(request).join(u", "_s));
     connection->replyWithStatusCode(405, headers);
 }
 
@@ -179,7 +178,7 @@ QString KTNSHTTPServer::discoveryFileContent() const {
 
 QString KTNSHTTPServer::connectionDescriptionString() const {
     const auto text = [](const char *name) {
-        return localizedText(QStringLiteral("Label-WirelessDrive-") + QString::fromLatin1(name));
+        return localizedText(u"Label-WirelessDrive-"_s + QString::fromLatin1(name));
     };
     const QString address = preferredIPAddressString();
     switch (state()) {

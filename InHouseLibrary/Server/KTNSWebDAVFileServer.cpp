@@ -13,9 +13,9 @@
 #include <typeinfo>
 
 namespace {
-const QString allowField = QStringLiteral("Allow");
-const QString davField = QStringLiteral("DAV");
-const QString davClasses = QStringLiteral("1,2");
+const QString allowField = u"Allow"_s;
+const QString davField = u"DAV"_s;
+const QString davClasses = u"1,2"_s;
 
 FileManager &files() {
     return FileManager::defaultManager();
@@ -141,7 +141,7 @@ int KTNSWebDAVFileServer::moveItem(const Url &from, const Url &to, bool replaces
 /// The old item steps aside, and comes back if nothing takes its place.
 bool KTNSWebDAVFileServer::replaceItem(const Url &url, const std::function<bool()> &make) {
     const Url aside = KT_URLByReplacingLastPathComponent(
-        url, QStringLiteral(".%1.archive").arg(QUuid::createUuid().toString(QUuid::WithoutBraces)));
+        url, u".%1.archive"_s.arg(QUuid::createUuid().toString(QUuid::WithoutBraces)));
     const Url kept = m_fileManager->urlForMovingItemAtURL(url, aside);
     if (!kept)
         return false;
@@ -183,17 +183,17 @@ void KTNSWebDAVFileServer::startProcessingRequest(const Request &request, const 
 void KTNSWebDAVFileServer::replyMethodNotAllowed(const Request &request, const Connection &connection) {
     HttpHeaders headers;
     headers.set(davField, davClasses);
-    headers.set(allowField, allowedHTTPMethodsForRequest(request).join(QStringLiteral(", ")));
+    headers.set(allowField, allowedHTTPMethodsForRequest(request).join(u", "_s));
     connection->replyWithStatusCode(405, headers);
 }
 
 void KTNSWebDAVFileServer::replyBadRequest(const Connection &connection) {
-    connection->replyWithStatusCode(400, QStringLiteral("Bad Request"));
+    connection->replyWithStatusCode(400, u"Bad Request"_s);
 }
 
 void KTNSWebDAVFileServer::replyWithPage(const Connection &connection, int code, const QString &page) {
     HttpHeaders headers;
-    headers.set(QStringLiteral("Content-Type"), QStringLiteral("text/html; charset=utf-8"));
+    headers.set(u"Content-Type"_s, u"text/html; charset=utf-8"_s);
     connection->replyWithStatusCode(code, headers, KTNSData64::dataWithData(page.toUtf8()));
 }
 
@@ -203,7 +203,7 @@ void KTNSWebDAVFileServer::replyWithXML(
     for (QChar &c : document)
         if ((c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= QChar(0xFFFE))
             c = QChar::ReplacementCharacter;
-    headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/xml; charset=utf-8"));
+    headers.set(u"Content-Type"_s, u"application/xml; charset=utf-8"_s);
     connection->replyWithStatusCode(code, headers, KTNSData64::dataWithData(document.toUtf8()));
 }
 
@@ -217,14 +217,14 @@ std::shared_ptr<KTNSXMLTreeNode> KTNSWebDAVFileServer::elementInBody(
 
 void KTNSWebDAVFileServer::replyNotFound(const Request &request, const Connection &connection) {
     replyWithPage(connection, 404,
-        format("<html><body><h1>%@:</h1><br/>%@</body></html>",
-            localizedText(QStringLiteral("HTTPFileNotFound")), request->url().path().toHtmlEscaped()));
+        format("<html><body><h1>%@:</h1><br/>%@</body></html>", localizedText(u"HTTPFileNotFound"_s),
+            request->url().path().toHtmlEscaped()));
 }
 
 void KTNSWebDAVFileServer::startProcessingOptions(const Request &request, const Connection &connection) {
     HttpHeaders headers;
     headers.set(davField, davClasses);
-    headers.set(allowField, allowedHTTPMethodsForRequest(request).join(QStringLiteral(", ")));
+    headers.set(allowField, allowedHTTPMethodsForRequest(request).join(u", "_s));
     connection->replyWithStatusCode(200, headers);
 }
 
@@ -271,8 +271,7 @@ bool KTNSWebDAVFileServer::readTransfer(
         connection->replyWithStatusCode(code);
         return false;
     };
-    const Url remote =
-        KTNSHTTPRequest::urlWithTarget(request->valueForHeaderName(QStringLiteral("Destination")).toUtf8());
+    const Url remote = KTNSHTTPRequest::urlWithTarget(request->valueForHeaderName(u"Destination"_s).toUtf8());
     if (!remote) {
         replyBadRequest(connection);
         return false;
@@ -283,7 +282,7 @@ bool KTNSWebDAVFileServer::readTransfer(
         return refuse(403);
     transfer.to = newItemURL(remote);
     transfer.replaces = !m_fileManager->attributesOfItemAtURL(transfer.to).isEmpty();
-    if (transfer.replaces && request->valueForHeaderName(QStringLiteral("Overwrite")) == u"F")
+    if (transfer.replaces && request->valueForHeaderName(u"Overwrite"_s) == u"F")
         return refuse(412);
     return !isLocked(remote, request) || refuse(423);
 }
@@ -293,7 +292,7 @@ void KTNSWebDAVFileServer::startProcessingCopy(const Request &request, const Con
     if (!readTransfer(request, connection, transfer))
         return;
     const bool isFolder = FileAttribute::isFolder(m_fileManager->attributesOfItemAtURL(transfer.from));
-    const bool withContents = !isFolder || request->valueForHeaderName(QStringLiteral("Depth")) != u"0";
+    const bool withContents = !isFolder || request->valueForHeaderName(u"Depth"_s) != u"0";
     connection->replyWithStatusCode(copyItem(transfer.from, transfer.to, withContents, transfer.replaces));
 }
 

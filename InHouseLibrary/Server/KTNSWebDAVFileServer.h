@@ -103,7 +103,7 @@ private:
     void continuePost(const Request &request, const Connection &connection);
 
     std::shared_ptr<KTNSFileManager> m_fileManager;
-    Url m_documentsRoot = Url::fromString(QStringLiteral("file:///"));
+    Url m_documentsRoot = Url::fromString(u"file:///"_s);
     qint64 m_unicodeNormalization = 1;
     KTNSWebDAVLockDB m_locks;
 };

@@ -9,7 +9,7 @@
 namespace {
 /// The range that a client asks for; nothing for a text that isn't one. One without bytes lies outside.
 std::optional<KTRange64> readRange(const QString &field, quint64 length) {
-    static const QRegularExpression form(QStringLiteral("^\\s*bytes\\s*=\\s*(\\d*)-(\\d*)"));
+    static const QRegularExpression form(u"^\\s*bytes\\s*=\\s*(\\d*)-(\\d*)"_s);
     const auto match = form.match(field);
     const QString first = match.captured(1), last = match.captured(2);
     bool isNumber = true;
@@ -35,7 +35,7 @@ void KTNSWebDAVFileServer::startProcessingGetOrHead(const Request &request, cons
     const QVariant date = attributes.value(FileAttribute::modificationDate);
     const Date modified = isDate(date) ? date.value<Date>() : Date::since1970(0);
     // Clients know whole seconds only.
-    if (const auto known = readHttpDate(request->valueForHeaderName(QStringLiteral("If-Modified-Since")));
+    if (const auto known = readHttpDate(request->valueForHeaderName(u"If-Modified-Since"_s));
         known && std::floor(modified.secondsSince2001()) <= known->secondsSince2001())
         return void(connection->replyWithStatusCode(304));
     KTNSData64 data = dataWithContentsOfURL(url);
@@ -44,14 +44,14 @@ void KTNSWebDAVFileServer::startProcessingGetOrHead(const Request &request, cons
 
     HttpHeaders headers;
     const QString lastModified = httpDateText(modified);
-    headers.set(QStringLiteral("Last-Modified"), lastModified);
+    headers.set(u"Last-Modified"_s, lastModified);
     int code = 200;
     // The rest of another file would be no use to the client.
-    const QString condition = request->valueForHeaderName(QStringLiteral("If-Range"));
+    const QString condition = request->valueForHeaderName(u"If-Range"_s);
     if (condition.isNull() || condition == lastModified) {
         const quint64 length = data.length();
-        if (const auto range = readRange(request->valueForHeaderName(QStringLiteral("Range")), length)) {
-            const QString contentRange = QStringLiteral("Content-Range");
+        if (const auto range = readRange(request->valueForHeaderName(u"Range"_s), length)) {
+            const QString contentRange = u"Content-Range"_s;
             if (range->length == 0) {
                 headers.set(contentRange, format("bytes */%qu", length));
                 return void(connection->replyWithStatusCode(416, headers));
@@ -63,32 +63,32 @@ void KTNSWebDAVFileServer::startProcessingGetOrHead(const Request &request, cons
         }
     }
     bool prefersDownload = false;
-    headers.set(QStringLiteral("Content-Type"), mimeTypeForRespondingToRequest(request, &prefersDownload));
+    headers.set(u"Content-Type"_s, mimeTypeForRespondingToRequest(request, &prefersDownload));
     if (prefersDownload) {
         const QString name = url.lastPathComponent();
         QString plainName = name;
         plainName.replace(u'\\', u'_').replace(u'"', u'_');
-        headers.set(QStringLiteral("Content-Disposition"),
-            format("attachment;filename=\"%@\";filename*=UTF-8''%@", plainName,
-                percentEncoded(name, UrlCharacters::unreserved)));
+        headers.set(
+            u"Content-Disposition"_s, format("attachment;filename=\"%@\";filename*=UTF-8''%@", plainName,
+                                          percentEncoded(name, UrlCharacters::unreserved)));
     }
     connection->replyWithStatusCode(code, headers, data);
 }
 
 QString KTNSWebDAVFileServer::mimeTypeForRespondingToRequest(const Request &request, bool *) {
     const QString type = KTNSFileManager::mimeTypeForFileExtensionAtPath(request->url().path());
-    return type.isNull() ? QStringLiteral("application/octet-stream") : type;
+    return type.isNull() ? u"application/octet-stream"_s : type;
 }
 
 void KTNSWebDAVFileServer::serveIndex(const Request &request, const Connection &connection) {
-    static const QString head = QStringLiteral(
-        "<!DOCTYPE HTML><html><head><meta charset=\"UTF-8\"><style type=\"text/css\">:root {color-scheme: "
+    static const QString head =
+        u"<!DOCTYPE HTML><html><head><meta charset=\"UTF-8\"><style type=\"text/css\">:root {color-scheme: "
         "light "
         "dark;--c-background: white;--c-label: #333;--c-link: #007aff;} @media (prefers-color-scheme: dark) "
         "{:root "
         "{--c-background: black;--c-label: #eee;--c-link: #0984ff;}} body {font-size: "
         "1.5em;background-color: "
-        "var(--c-background);color: var(--c-label);} a[href] {color: var(--c-link);}</style></head><body>");
+        "var(--c-background);color: var(--c-label);} a[href] {color: var(--c-link);}</style></head><body>"_s;
     const Url url = localURLForRemoteURL(request->url());
     KTNSFileManager::AttributesList attributes;
     const QStringList names =
@@ -104,9 +104,9 @@ void KTNSWebDAVFileServer::serveIndex(const Request &request, const Connection &
         head + format("<h1>Directory listing for %@</h1>",
                    fileManager()->URLWithDisplayNamesForURL(request->url()).path().toHtmlEscaped())};
     if (folder.size() > 1)
-        lines.append(link(folder.left(folder.lastIndexOf(u'/', -2) + 1), QStringLiteral("..")));
+        lines.append(link(folder.left(folder.lastIndexOf(u'/', -2) + 1), u".."_s));
     for (qsizetype i = 0; i < names.size(); ++i) {
-        const QString end = FileAttribute::isFolder(attributes[i]) ? QStringLiteral("/") : QString();
+        const QString end = FileAttribute::isFolder(attributes[i]) ? u"/"_s : QString();
         const QString displayName = attributes[i].value(KTNSFileDisplayName).toString();
         lines.append(link(folder + KT_stringBySanitizingURLFileName(names[i]) + end,
             (displayName.isNull() ? names[i] : displayName) + end));
@@ -117,5 +117,5 @@ void KTNSWebDAVFileServer::serveIndex(const Request &request, const Connection &
             "type=\"hidden\" name=\"folder\" value=\"%@\" /><input type=\"file\" name=\"file\" /><input "
             "type=\"submit\" value=\"Upload\" /></form>",
             request->url().path().toHtmlEscaped()));
-    replyWithPage(connection, 200, lines.join(QStringLiteral("<br/>\n")) + QStringLiteral("</body></html>"));
+    replyWithPage(connection, 200, lines.join(u"<br/>\n"_s) + u"</body></html>"_s);
 }

@@ -18,7 +18,7 @@ QString tokenFromIf(const QString &field) {
 }
 
 QString ownerIn(const KTNSXMLTreeNode::Pointer &lockInfo) {
-    const auto owner = lockInfo->firstChildNamed(QStringLiteral("owner"));
+    const auto owner = lockInfo->firstChildNamed(u"owner"_s);
     if (!owner)
         return {};
     const auto child = owner->firstChild();
@@ -36,20 +36,18 @@ QString lockAnswer(const KTNSWebDAVLock &lock) {
 } // namespace
 
 bool KTNSWebDAVFileServer::isLocked(const Url &remoteUrl, const Request &request) {
-    return m_locks.isLocked(
-        lockPath(remoteUrl), tokenFromIf(request->valueForHeaderName(QStringLiteral("If"))));
+    return m_locks.isLocked(lockPath(remoteUrl), tokenFromIf(request->valueForHeaderName(u"If"_s)));
 }
 
 QString KTNSWebDAVFileServer::lockDiscovery(const QString &path) {
-    QString result = QStringLiteral("<D:lockdiscovery>");
+    QString result = u"<D:lockdiscovery>"_s;
     for (const KTNSWebDAVLock &lock : m_locks.locksFor(path))
         result += lock.xmlDescription();
-    return result + QStringLiteral("</D:lockdiscovery>");
+    return result + u"</D:lockdiscovery>"_s;
 }
 
 void KTNSWebDAVFileServer::startProcessingLock(const Request &request, const Connection &connection) {
-    const QString path = lockPath(request->url()),
-                  condition = request->valueForHeaderName(QStringLiteral("If"));
+    const QString path = lockPath(request->url()), condition = request->valueForHeaderName(u"If"_s);
     const Date timeout = Date::now().addingSeconds(lockSeconds);
     if (!condition.isNull()) {
         const auto lock = m_locks.refreshLock(path, tokenFromIf(condition), timeout);
@@ -61,11 +59,11 @@ void KTNSWebDAVFileServer::startProcessingLock(const Request &request, const Con
         return replyBadRequest(connection);
 
     KTNSWebDAVLock lock;
-    if (const auto scope = lockInfo->firstChildNamed(QStringLiteral("lockscope")))
+    if (const auto scope = lockInfo->firstChildNamed(u"lockscope"_s))
         lock.scope = scope->firstChild() && scope->firstChild()->name() == u"exclusive"
                          ? KTNSWebDAVLock::Exclusive
                          : KTNSWebDAVLock::Shared;
-    const QString depth = request->valueForHeaderName(QStringLiteral("Depth"));
+    const QString depth = request->valueForHeaderName(u"Depth"_s);
     lock.depth =
         depth.isNull() || depth.compare(u"infinity", Qt::CaseInsensitive) == 0 ? KTNSWebDAVLock::infinity : 0;
     lock.owner = ownerIn(lockInfo);
@@ -88,17 +86,16 @@ void KTNSWebDAVFileServer::startProcessingLock(const Request &request, const Con
         return void(connection->replyWithStatusCode(409));
     }
     HttpHeaders headers;
-    headers.set(QStringLiteral("Lock-Token"), format("<%@>", lock.token));
+    headers.set(u"Lock-Token"_s, format("<%@>", lock.token));
     replyWithXML(connection, isNew ? 201 : 200, lockAnswer(lock), headers);
     if (connection->isClosed())
         m_locks.removeLocks({}, lock.token);
 }
 
 void KTNSWebDAVFileServer::startProcessingUnlock(const Request &request, const Connection &connection) {
-    const QString condition = request->valueForHeaderName(QStringLiteral("If"));
-    const QString token = condition.isNull()
-                              ? tokenIn(request->valueForHeaderName(QStringLiteral("Lock-Token")))
-                              : tokenFromIf(condition);
+    const QString condition = request->valueForHeaderName(u"If"_s);
+    const QString token =
+        condition.isNull() ? tokenIn(request->valueForHeaderName(u"Lock-Token"_s)) : tokenFromIf(condition);
     const QString path = lockPath(request->url());
     if (token.isEmpty() || m_locks.locksFor(path).isEmpty() || m_locks.isLocked(path, token))
         return void(connection->replyWithStatusCode(409));

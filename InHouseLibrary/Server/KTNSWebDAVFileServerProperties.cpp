@@ -13,12 +13,11 @@ struct PropertyWish {
 };
 
 namespace {
-const QString documentStart =
-    QStringLiteral("<?xml version=\"1.0\" encoding=\"utf-8\" ?><D:multistatus xmlns:D=\"DAV:\" "
-                   "xmlns:ns0=\"urn:uuid:c2f41010-65b3-11d1-a29f-00aa00c14882/\">");
-const QString supportedLock = QStringLiteral("<D:supportedlock><D:lockentry><D:lockscope><D:exclusive/></"
-                                             "D:lockscope><D:locktype><D:write/></D:locktype>"
-                                             "</D:lockentry></D:supportedlock>");
+const QString documentStart = u"<?xml version=\"1.0\" encoding=\"utf-8\" ?><D:multistatus xmlns:D=\"DAV:\" "
+                              "xmlns:ns0=\"urn:uuid:c2f41010-65b3-11d1-a29f-00aa00c14882/\">"_s;
+const QString supportedLock = u"<D:supportedlock><D:lockentry><D:lockscope><D:exclusive/></"
+                              "D:lockscope><D:locktype><D:write/></D:locktype>"
+                              "</D:lockentry></D:supportedlock>"_s;
 
 QString statusPart(const QString &properties, const char *status) {
     return format("  <D:propstat><D:prop>\n%@\n  </D:prop><D:status>HTTP/1.1 %@</D:status></D:propstat>\n",
@@ -52,10 +51,10 @@ void KTNSWebDAVFileServer::startProcessingPropfind(const Request &request, const
     const Url url = localURLForRemoteURL(request->url());
     if (fileManager()->attributesOfItemAtURL(url).isEmpty())
         return replyNotFound(request, connection);
-    const QString depth = request->valueForHeaderName(QStringLiteral("Depth"));
+    const QString depth = request->valueForHeaderName(u"Depth"_s);
     if (depth != u"0" && depth != u"1")
-        return replyWithPage(connection, 403,
-            QStringLiteral("<html><body><h1>Frobidden:</h1><br/>Forbidden depth</body></html>"));
+        return replyWithPage(
+            connection, 403, u"<html><body><h1>Frobidden:</h1><br/>Forbidden depth</body></html>"_s);
     std::optional<PropertyWish> wish = PropertyWish();
     if (!request->bodyData().isEmpty()) {
         const auto propfind = elementInBody(request, u"propfind");
@@ -69,7 +68,7 @@ void KTNSWebDAVFileServer::startProcessingPropfind(const Request &request, const
     QVariantMap attributes;
     while (const Url item = walker.nextFileAndAttributes(&attributes))
         document += propertiesOfItem(item, attributes, *wish);
-    document += QStringLiteral("</D:multistatus>");
+    document += u"</D:multistatus>"_s;
     logger()->debug("%p: Answering PROPFIND:\n%@\n", static_cast<const void *>(connection.get()), document);
     replyWithXML(connection, 207, document);
 }
@@ -95,10 +94,9 @@ QString KTNSWebDAVFileServer::propertiesOfItem(
                 (displayName.isNull() ? item.lastPathComponent() : displayName).toHtmlEscaped());
         }
         if (name == u"resourcetype")
-            return isFolder ? QStringLiteral("<D:resourcetype><D:collection/></D:resourcetype>")
-                            : QStringLiteral("<D:resourcetype/>");
+            return isFolder ? u"<D:resourcetype><D:collection/></D:resourcetype>"_s : u"<D:resourcetype/>"_s;
         if (name == u"getcontentlength")
-            return isFolder ? QStringLiteral("<D:getcontentlength/>")
+            return isFolder ? u"<D:getcontentlength/>"_s
                             : sized(name, attributes.value(FileAttribute::size).toULongLong());
         if (name == u"getlastmodified")
             return dated(name, modified);
@@ -106,8 +104,7 @@ QString KTNSWebDAVFileServer::propertiesOfItem(
             const QVariantMap system = fileManager()->attributesOfFileSystemForURL(item);
             const quint64 free = system.value(FileAttribute::systemFreeSize).toULongLong();
             const quint64 used = system.value(FileAttribute::systemSize).toULongLong() - free;
-            return system.isEmpty() ? QStringLiteral("")
-                                    : sized(name, name == u"quota-used-bytes" ? used : free);
+            return system.isEmpty() ? u""_s : sized(name, name == u"quota-used-bytes" ? used : free);
         }
         if (name == u"supportedlock")
             return supportedLock;
@@ -132,8 +129,7 @@ QString KTNSWebDAVFileServer::propertiesOfItem(
             found += value;
     }
     return format("<D:response><D:href>%@</D:href>\n", path.toHtmlEscaped()) + statusPart(found, "200 OK") +
-           (missing.isEmpty() ? QString() : statusPart(missing, "404 Not Found")) +
-           QStringLiteral("</D:response>\n");
+           (missing.isEmpty() ? QString() : statusPart(missing, "404 Not Found")) + u"</D:response>\n"_s;
 }
 
 void KTNSWebDAVFileServer::startProcessingProppatch(const Request &request, const Connection &connection) {
@@ -151,7 +147,7 @@ void KTNSWebDAVFileServer::startProcessingProppatch(const Request &request, cons
     QList<std::pair<QString, std::optional<Date>>> accepted;
     QString acceptedNames, conflicting, forbidden;
     for (const auto &instruction : root->childArray()) {
-        const auto properties = instruction->firstChildNamed(QStringLiteral("prop"));
+        const auto properties = instruction->firstChildNamed(u"prop"_s);
         for (const auto &property :
             properties ? properties->childArray() : QList<KTNSXMLTreeNode::Pointer>()) {
             const QString name = property->name(), element = format("<D:%@/>", name);
@@ -191,7 +187,7 @@ void KTNSWebDAVFileServer::startProcessingProppatch(const Request &request, cons
             std::pair(conflicting, "409 Conflict"), std::pair(forbidden, "403 Forbidden")})
         if (!names.isEmpty())
             document += statusPart(names, status);
-    document += QStringLiteral("</D:response></D:multistatus>");
+    document += u"</D:response></D:multistatus>"_s;
     logger()->debug("%p: Answering PROPPATCH:\n%@\n", static_cast<const void *>(connection.get()), document);
     replyWithXML(connection, 207, document);
 }

@@ -25,7 +25,7 @@ public:
 };
 
 bool isEncoded(const KTNSHTTPRequest::Pointer &request) {
-    const QString coding = request->valueForHeaderName(QStringLiteral("Content-Encoding"));
+    const QString coding = request->valueForHeaderName(u"Content-Encoding"_s);
     return !coding.isNull() && coding.compare(u"identity", Qt::CaseInsensitive) != 0;
 }
 } // namespace
@@ -48,7 +48,7 @@ int KTNSWebDAVFileServer::beginUpload(const Request &request, const Url &remoteU
     if (!upload.url || FileAttribute::isFolder(existing))
         return 405;
     upload.replaces = !existing.isEmpty();
-    if (upload.replaces && request->valueForHeaderName(QStringLiteral("Overwrite")) == u"F")
+    if (upload.replaces && request->valueForHeaderName(u"Overwrite"_s) == u"F")
         return 412;
     const int status = statusForUpload(upload.url);
     return status != 200 ? status : upload.open(temporaryFileForUpload(upload.url)) ? 200 : 500;
@@ -57,7 +57,7 @@ int KTNSWebDAVFileServer::beginUpload(const Request &request, const Url &remoteU
 void KTNSWebDAVFileServer::startProcessingPut(const Request &request, const Connection &connection) {
     if (isEncoded(request))
         return void(connection->replyWithStatusCode(415));
-    if (request->headers().contains(QStringLiteral("Content-Range")))
+    if (request->headers().contains(u"Content-Range"_s))
         return void(connection->replyWithStatusCode(501));
     const auto upload = make<FileUpload>(request->url(), request->bodyLength());
     if (const int status = beginUpload(request, request->url(), *upload); status != 200)
@@ -70,19 +70,18 @@ void KTNSWebDAVFileServer::startProcessingPut(const Request &request, const Conn
 void KTNSWebDAVFileServer::continuePut(const Request &request, const Connection &connection) {
     const auto upload = std::static_pointer_cast<FileUpload>(request->work());
     if (!upload->write(request->bodyData()))
-        return void(connection->replyWithStatusCode(500, QStringLiteral("Internal Server Error")));
+        return void(connection->replyWithStatusCode(500, u"Internal Server Error"_s));
     if (!request->isBodyComplete())
         return;
     logger()->info(
         "%p: Finished PUT (%lu bytes)", static_cast<const void *>(connection.get()), upload->size());
     const int status = storeUpload(upload->close(), upload->url, upload->replaces);
-    connection->replyWithStatusCode(
-        status, status == 500 ? QStringLiteral("Internal Server Error") : QString());
+    connection->replyWithStatusCode(status, status == 500 ? u"Internal Server Error"_s : QString());
 }
 
 void KTNSWebDAVFileServer::startProcessingPost(const Request &request, const Connection &connection) {
-    const QString type = request->valueForHeaderName(QStringLiteral("Content-Type"));
-    const QString boundary = type.section(QStringLiteral("boundary="), 1).section(u';', 0, 0).remove(u'"');
+    const QString type = request->valueForHeaderName(u"Content-Type"_s);
+    const QString boundary = type.section(u"boundary="_s, 1).section(u';', 0, 0).remove(u'"');
     if (isLocked(request->url(), request))
         return void(connection->replyWithStatusCode(423));
     if (isEncoded(request) || !type.startsWith(u"multipart/form-data", Qt::CaseInsensitive) ||
@@ -149,6 +148,5 @@ void KTNSWebDAVFileServer::continuePost(const Request &request, const Connection
 }
 
 void KTNSWebDAVFileServer::replyRefusedForm(const Connection &connection, int status) {
-    connection->replyWithStatusCode(
-        status, status == 500 ? QStringLiteral("Internal Server Error") : QString());
+    connection->replyWithStatusCode(status, status == 500 ? u"Internal Server Error"_s : QString());
 }

@@ -8,7 +8,7 @@
 #include <algorithm>
 
 QString KTNSWebDAVLock::randomToken() {
-    return QStringLiteral("urn:uuid:") + QUuid::createUuid().toString(QUuid::WithoutBraces);
+    return u"urn:uuid:"_s + QUuid::createUuid().toString(QUuid::WithoutBraces);
 }
 
 QString KTNSWebDAVLock::xmlDescription() const {

@@ -77,20 +77,20 @@ MultipartReader::Step MultipartReader::readData() {
 }
 
 MultipartReader::Part MultipartReader::partWithHead(const QByteArray &head) {
-    static const QRegularExpression disposition(QStringLiteral("^Content-Disposition:(.*)$"),
+    static const QRegularExpression disposition(u"^Content-Disposition:(.*)$"_s,
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
-    static const QRegularExpression parameter(QStringLiteral(";\\s*(\\w+)=(?:\"([^\"]*)\"|([^;\\s]*))"));
+    static const QRegularExpression parameter(u";\\s*(\\w+)=(?:\"([^\"]*)\"|([^;\\s]*))"_s);
     Part part;
     auto parameters = parameter.globalMatch(disposition.match(QString::fromUtf8(head)).captured(1));
     while (parameters.hasNext()) {
         const auto match = parameters.next();
         QString value = match.hasCaptured(2) ? match.captured(2) : match.captured(3);
         // So browsers write what would end the name.
-        value.replace(QStringLiteral("%22"), QStringLiteral("\""));
+        value.replace(u"%22"_s, u"\""_s);
         if (match.captured(1) == u"name")
             part.name = value;
         else if (match.captured(1) == u"filename")
-            part.fileName = value.isNull() ? QStringLiteral("") : value;
+            part.fileName = value.isNull() ? u""_s : value;
     }
     return part;
 }

@@ -24,10 +24,10 @@
 #include <QSysInfo>
 
 namespace {
-const QString firstRunDateKey = u"FirstRunDate"_qs;
-const QString launchCountKey = u"KTApplicationUtilsLaunchCount"_qs;
-const QString lastLoginDateKey = u"KTApplicationLastLoginDate"_qs;
-const QString signatureKey = u"signature"_qs;
+const QString firstRunDateKey = u"FirstRunDate"_s;
+const QString launchCountKey = u"KTApplicationUtilsLaunchCount"_s;
+const QString lastLoginDateKey = u"KTApplicationLastLoginDate"_s;
+const QString signatureKey = u"signature"_s;
 
 constexpr double Week = 7 * 24 * 60 * 60;
 /// Seconds: first the user gets the processor.
@@ -38,7 +38,7 @@ QVariant librarySetting(const QString &key) {
 }
 
 Url checkInURL(const QString &query = {}) {
-    return KT_servicesURLWithPath(u"/ip/login.php"_qs, query);
+    return KT_servicesURLWithPath(u"/ip/login.php"_s, query);
 }
 
 /// Comes on some other thread than the main one.
@@ -51,21 +51,21 @@ void requestHostName(const std::function<void(const QString &)> &completion) {
 
 /// What the service hears of this device. It has no number by which others would know it again.
 QVariantMap loginParameters(const QString &hostName) {
-    const QString application = librarySetting(u"AppInternalID"_qs).toString();
+    const QString application = librarySetting(u"AppInternalID"_s).toString();
     const QLocale locale;
     QVariantMap parameters{
-        {u"p"_qs, u"0"_qs},
-        {u"os"_qs, QSysInfo::productType() + u' ' + QSysInfo::productVersion()},
-        {u"dm"_qs, KT_platformExactString()},
-        {u"hn"_qs, hostName},
-        {u"app"_qs, application.isEmpty() ? Identity::bundleIdentifier : application},
-        {u"appv"_qs, Identity::version},
-        {u"lg"_qs, locale.uiLanguages().value(0)},
-        {u"ct"_qs, QLocale::territoryToCode(locale.territory())},
-        {u"llg"_qs, QLocale::languageToCode(locale.language())},
+        {u"p"_s, u"0"_s},
+        {u"os"_s, QSysInfo::productType() + u' ' + QSysInfo::productVersion()},
+        {u"dm"_s, KT_platformExactString()},
+        {u"hn"_s, hostName},
+        {u"app"_s, application.isEmpty() ? Identity::bundleIdentifier : application},
+        {u"appv"_s, Identity::version},
+        {u"lg"_s, locale.uiLanguages().value(0)},
+        {u"ct"_s, QLocale::territoryToCode(locale.territory())},
+        {u"llg"_s, QLocale::languageToCode(locale.language())},
     };
     if (const auto address = KTNSSocketAddress::preferredPrivateLocalAddress())
-        parameters.insert(u"ip"_qs, address.numericAddressString());
+        parameters.insert(u"ip"_s, address.numericAddressString());
     parameters.removeIf([](const auto &parameter) { return parameter.value().toString().isEmpty(); });
     return parameters;
 }
@@ -125,7 +125,7 @@ void KTCheckIn::checkIn(const QString &hostName, const Completion &completion) {
         return didCheckIn({}, completion);
     const quint32 salt = QRandomGenerator::global()->generate();
     QVariantMap parameters = loginParameters(hostName);
-    parameters.insert({{u"v"_qs, u"2"_qs}, {u"salt"_qs, QString::number(qint32(salt))}});
+    parameters.insert({{u"v"_s, u"2"_s}, {u"salt"_s, QString::number(qint32(salt))}});
     defaults.set(lastLoginDateKey, QVariant::fromValue(Date::now()));
     KT_requestDataShortTimeout(checkInURL(KT_parameterString(parameters)),
         [self = sharedFrom(this), salt, completion](
@@ -148,7 +148,7 @@ QVariantMap KTCheckIn::loginDictionary() const {
 }
 
 QByteArray KTCheckIn::signatureForData(const QByteArray &data, quint32 salt) {
-    const quint32 addend = librarySetting(u"CheckInAddend"_qs).toUInt();
+    const quint32 addend = librarySetting(u"CheckInAddend"_s).toUInt();
     QByteArray signature = KT_md5Data(data);
     const QByteArray other = KT_md5Data(format("%08x", salt + addend).toLatin1());
     for (qsizetype i = 0; i < signature.size(); ++i)
@@ -160,21 +160,21 @@ void KTCheckIn::presentTutorialFromViewController(
     const std::shared_ptr<ViewController> &controller, const std::function<void()> &completion) {
     const auto present = [controller = std::weak_ptr(controller), completion](const Url &page) {
         if (page) {
-            KTAKAnalyticsHelper::logInstallTimedEvent(u"Help/Watched tutorial"_qs);
+            KTAKAnalyticsHelper::logInstallTimedEvent(u"Help/Watched tutorial"_s);
             return KT_openURL(page, [completion](bool) {
                 if (completion)
                     completion();
             });
         }
         KTUIAlertControllerManager::infoAlertControllerWithTitle(
-            localizedText(u"NoInternetConnectionAlertViewTitle"_qs),
-            localizedText(u"NoInternetConnectionAlertViewMSG"_qs))
+            localizedText(u"NoInternetConnectionAlertViewTitle"_s),
+            localizedText(u"NoInternetConnectionAlertViewMSG"_s))
             ->presentFromViewController(controller.lock());
         if (completion)
             completion();
     };
     requestHostName([present](const QString &hostName) {
-        const QString question = format("%@?%@", librarySetting(u"TutorialURL"_qs).toString(),
+        const QString question = format("%@?%@", librarySetting(u"TutorialURL"_s).toString(),
             KT_parameterString(loginParameters(hostName)));
         KT_requestDataShortTimeout(Url::fromString(question), [present](const QByteArray &data) {
             const QString answer = QString::fromUtf8(data).trimmed();

@@ -8,8 +8,8 @@
 #include "Platform/Kernel/Values.h"
 
 namespace {
-const QString validLocksKey = QStringLiteral("KTNSLockCodesManagerCodeValidLocks");
-const QString deactiveDateKey = QStringLiteral("KTNSLockCodesManagerCodeDeactiveDate");
+const QString validLocksKey = u"KTNSLockCodesManagerCodeValidLocks"_s;
+const QString deactiveDateKey = u"KTNSLockCodesManagerCodeDeactiveDate"_s;
 constexpr int simpleCodes = 10000;
 } // namespace
 
@@ -174,8 +174,7 @@ void KTNSLockCodesManager::checkAndPerformCodeResetForSimpleLockCodeKey(
         if (!error) {
             isForeign = true;
             for (int digits = 0; digits < simpleCodes && isForeign; ++digits)
-                isForeign = secureChecksumForString(
-                                QStringLiteral("%1").arg(digits, 4, 10, QChar(u'0')), secret) != code;
+                isForeign = secureChecksumForString(u"%1"_s.arg(digits, 4, 10, QChar(u'0')), secret) != code;
         }
         MainLoop::shared().post([=] {
             const bool isRemoved = isForeign && storage.value(codeKey).toString() == code;

@@ -5,7 +5,7 @@
 
 #include <QStringList>
 
-inline const QString KTNSLockCodesManagerErrorDomain = QStringLiteral("KTNSLockCodesManagerErrorDomain");
+inline const QString KTNSLockCodesManagerErrorDomain = u"KTNSLockCodesManagerErrorDomain"_s;
 enum class KTNSLockCodesManagerError {
     /// The user's keyring is locked, or doesn't answer. Nothing is known of the secret.
     SecretUnreachable = 1,
@@ -17,14 +17,14 @@ enum class KTNSLockCodesManagerError {
 };
 
 /// The code of the application's own lock.
-inline const QString KTUILockViewControllerCodeKey = QStringLiteral("ApplicationLockCode");
+inline const QString KTUILockViewControllerCodeKey = u"ApplicationLockCode"_s;
 /// Behind a key, the checksum of its record.
-inline const QString KTNSLockCodesManagerChecksumPartialKey = QStringLiteral("-Chk");
+inline const QString KTNSLockCodesManagerChecksumPartialKey = u"-Chk"_s;
 /// For how many seconds a code stays valid after the application was left.
-inline const QString KTNSLockCodesManagerCodeValidity = QStringLiteral("KTNSLockCodesManagerCodeValidity");
+inline const QString KTNSLockCodesManagerCodeValidity = u"KTNSLockCodesManagerCodeValidity"_s;
 /// An empty file of this name in the Documents folder asks for the removal of the codes. Only the user may
 /// put it there: nothing that comes from outside gets this name.
-inline const QString KTNSLockCodesManagerResetFileName = QStringLiteral("__clear_locks__");
+inline const QString KTNSLockCodesManagerResetFileName = u"__clear_locks__"_s;
 
 /// Keeps what proves a code, and which codes were entered and still hold. It also encrypts short texts.
 ///

@@ -12,16 +12,16 @@ namespace {
 using Screen = KTUILockSettingsViewController;
 using Words = SettingsDescriptionWords;
 
-const QString storeAction = QStringLiteral("storeRecords");
+const QString storeAction = u"storeRecords"_s;
 
 /// What the rows do.
 class Actions : public KTUISettingsHelper {
 public:
     void init(std::function<void()> remove, std::function<void()> change, std::function<void()> store) {
-        addAction(QStringLiteral("removeLockAction"), [remove](const Call &) { remove(); });
-        addAction(QStringLiteral("changePasswordAction"), [change](const Call &) { change(); });
+        addAction(u"removeLockAction"_s, [remove](const Call &) { remove(); });
+        addAction(u"changePasswordAction"_s, [change](const Call &) { change(); });
         addAction(storeAction, [store](const Call &) { store(); });
-        addMethod(QStringLiteral("bioIDAvailable"), [](const Call &) {
+        addMethod(u"bioIDAvailable"_s, [](const Call &) {
             return KTLAAuthenticationManager::sharedManager()->canShowBiometricsAuthentication();
         });
     }
@@ -95,7 +95,7 @@ QVariant Screen::currentValue(const QString &key) const {
 void Screen::editSetting(const QVariantMap &setting, const ObjectPointer &) {
     m_setting = setting;
     m_baseKey = setting.value(Words::KeyKey).toString();
-    m_isValidityHidden = setting.value(QStringLiteral("ValidityHidden")).toBool();
+    m_isValidityHidden = setting.value(u"ValidityHidden"_s).toBool();
     const QVariant isSimple = currentValue(simpleKey());
     m_usesSimpleCode = !isSimple.isValid() || isSimple.toBool();
     defaults()->insert(simpleKey(), m_usesSimpleCode);
@@ -130,7 +130,7 @@ void Screen::setSettingDescription() {
         QVariantMap fingers = toggle(format(interfaceText("Switch-UseBioIDForUnlock"),
                                          KTLAAuthenticationManager::sharedManager()->biometryTypeName()),
             m_baseKey + KTUILockBiometricsPartialKey, false);
-        fingers.insert(Words::KeyCondition, QStringLiteral("bioIDAvailable"));
+        fingers.insert(Words::KeyCondition, u"bioIDAvailable"_s);
         entries << fingers;
     }
     KTUISettingsViewController::editSetting(
@@ -255,6 +255,6 @@ void Screen::storeRecords() {
 
 void registerLockSettings() {
     ClassRegistry::shared().add(
-        QStringLiteral("KTUILockSettingsViewController"),
-        [] { return make<KTUILockSettingsViewController>(); }, KTUIControllerPurpose);
+        u"KTUILockSettingsViewController"_s, [] { return make<KTUILockSettingsViewController>(); },
+        KTUIControllerPurpose);
 }

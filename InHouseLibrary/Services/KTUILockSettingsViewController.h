@@ -37,7 +37,7 @@ private:
     QString currentCode() const { return currentValue(m_baseKey).toString(); }
     QString simpleKey() const { return m_baseKey + KTUILockSimplePartialKey; }
     /// The switch, which counts with the next code.
-    QString nextSimpleKey() const { return simpleKey() + QStringLiteral("-t"); }
+    QString nextSimpleKey() const { return simpleKey() + u"-t"_s; }
 
     QString m_baseKey;
     QVariantMap m_setting;

@@ -132,7 +132,7 @@ void Lock::setUserDefaultsKey(const QString &key) {
 
 void Lock::setRelatedSetting(const QVariantMap &setting) {
     m_relatedSetting = setting;
-    m_baseKey = setting.value(QStringLiteral("Key")).toString();
+    m_baseKey = setting.value(u"Key"_s).toString();
 }
 
 void Lock::editSetting(const QVariantMap &setting, const ObjectPointer &) {
@@ -141,11 +141,11 @@ void Lock::editSetting(const QVariantMap &setting, const ObjectPointer &) {
         if (const QString code = codes().lockCodeForCodeKey(m_baseKey); !code.isEmpty())
             m_defaults->insert(m_baseKey, code);
     }
-    setComplexCodeEnabled(setting.value(QStringLiteral("ComplexCodeEnabled")).toBool());
+    setComplexCodeEnabled(setting.value(u"ComplexCodeEnabled"_s).toBool());
 }
 
 QString Lock::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
-    const QString key = setting.value(QStringLiteral("Key")).toString();
+    const QString key = setting.value(u"Key"_s).toString();
     const QString code =
         defaults.contains(key) ? defaults.value(key).toString() : codes().lockCodeForCodeKey(key);
     return interfaceText(code.isEmpty() ? "No" : "Yes");

@@ -9,8 +9,8 @@ class KTUILockViewController;
 class LockView;
 
 /// Behind a code's key: whether the code is simple, and whether a finger may stand for it.
-inline const QString KTUILockSimplePartialKey = QStringLiteral("-Simple");
-inline const QString KTUILockBiometricsPartialKey = QStringLiteral("-Biometrics");
+inline const QString KTUILockSimplePartialKey = u"-Simple"_s;
+inline const QString KTUILockBiometricsPartialKey = u"-Biometrics"_s;
 
 class KTUILockViewControllerDelegate {
 public:

@@ -24,7 +24,7 @@ namespace {
 using Manager = KTNSLockCodesManager;
 using Code = KTNSLockCodesManagerError;
 
-const QString secretKey = QStringLiteral("KTUILockViewController");
+const QString secretKey = u"KTUILockViewController"_s;
 constexpr int secretSize = 32;
 
 // Held while the keyring is asked, so that two threads never make two secrets.
@@ -91,8 +91,7 @@ QString find(Manager::Needs needs, Error *error) {
 std::shared_ptr<PasswordCipher> cipher() {
     if (auto cipher = PasswordCipher::create())
         return cipher;
-    throw Exception(QStringLiteral("KTNSLockCodesManagerException"),
-        QStringLiteral("The encryption library is required."));
+    throw Exception(u"KTNSLockCodesManagerException"_s, u"The encryption library is required."_s);
 }
 
 /// The same after a restart.
@@ -111,8 +110,7 @@ QString Manager::existingSecret(Error *error) {
         return refuse(Code::SecretMissing, error);
     if (status != Secrets::Result::Done)
         return refuse(Code::SecretUnreachable, error);
-    const QString text =
-        KTNSKeychainUtilities::objectOfClasses({QStringLiteral("NSString")}, item.secret).toString();
+    const QString text = KTNSKeychainUtilities::objectOfClasses({u"NSString"_s}, item.secret).toString();
     return text.isEmpty() ? refuse(Code::SecretDamaged, error) : text;
 }
 

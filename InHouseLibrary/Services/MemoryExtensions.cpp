@@ -12,7 +12,7 @@ bool KT_performIfAvailableFreeMemory(quint64 bytes, const std::function<void()> 
     }
     MainLoop::shared().post([] {
         KTUIAlertControllerManager::infoAlertControllerWithTitle(
-            localizedText(u"LowMemoryAlertTitle"_qs), localizedText(u"LowMemoryAlertMsg"_qs))
+            localizedText(u"LowMemoryAlertTitle"_s), localizedText(u"LowMemoryAlertMsg"_s))
             ->tryPresentInKeyWindow();
     });
     return false;

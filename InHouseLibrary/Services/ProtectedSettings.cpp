@@ -5,8 +5,8 @@
 #include <algorithm>
 
 bool isProtectedSetting(const QString &key) {
-    static const QStringList beginnings{u"ApplicationLockCode"_qs, u"KTNSLockCodesManager"_qs, u"HTTP"_qs,
-        u"KTACAccountStore"_qs, u"FTPServersArray"_qs, u"DefaultSendServer"_qs};
+    static const QStringList beginnings{u"ApplicationLockCode"_s, u"KTNSLockCodesManager"_s, u"HTTP"_s,
+        u"KTACAccountStore"_s, u"FTPServersArray"_s, u"DefaultSendServer"_s};
     return std::ranges::any_of(
         beginnings, [&](const QString &beginning) { return key.startsWith(beginning); });
 }

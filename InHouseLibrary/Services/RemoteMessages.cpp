@@ -12,9 +12,9 @@
 #include "Platform/Settings/Defaults.h"
 
 namespace {
-const QString lastUpdateWarningKey = u"LastUpdateWarning"_qs;
-const QString lastShownKey = u"KTApplicationUtilsLastShowedAlert"_qs;
-const QString shownKey = u"KTApplicationUtilsShowedAlerts"_qs;
+const QString lastUpdateWarningKey = u"LastUpdateWarning"_s;
+const QString lastShownKey = u"KTApplicationUtilsLastShowedAlert"_s;
+const QString shownKey = u"KTApplicationUtilsShowedAlerts"_s;
 
 /// Answers whether there was something to tell.
 bool presentUpdate(const QString &latestVersion, const std::shared_ptr<ViewController> &usingViewController) {
@@ -24,12 +24,12 @@ bool presentUpdate(const QString &latestVersion, const std::shared_ptr<ViewContr
         latestVersion == defaults.string(lastUpdateWarningKey) || !KT_appStoreUpdateURL())
         return false;
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
-        localizedText(u"UpdateAvailableAlertViewTitle"_qs), localizedText(u"UpdateAvailableAlertViewMSG"_qs),
+        localizedText(u"UpdateAvailableAlertViewTitle"_s), localizedText(u"UpdateAvailableAlertViewMSG"_s),
         KTUIAlertControllerManager::Style::Alert);
-    alert->addCancelActionWithTitle(localizedText(u"UpdateLaterButton"_qs));
+    alert->addCancelActionWithTitle(localizedText(u"UpdateLaterButton"_s));
     alert->addActionWithTitle(
-        localizedText(u"UpdateNowButton"_qs), AlertAction::Style::Default, [](const auto &) {
-            KTAKAnalyticsHelper::logEvent(u"Ref/Go to AppStore for update"_qs);
+        localizedText(u"UpdateNowButton"_s), AlertAction::Style::Default, [](const auto &) {
+            KTAKAnalyticsHelper::logEvent(u"Ref/Go to AppStore for update"_s);
             KT_openURL(KT_appStoreUpdateURL());
         });
     alert->presentFromViewController(usingViewController);
@@ -41,18 +41,18 @@ bool presentUpdate(const QString &latestVersion, const std::shared_ptr<ViewContr
 bool presentMessage(const QVariantMap &message, const KTSExecutorContext &context,
     const std::function<void()> &whenAnswered) {
     auto &defaults = Defaults::standard();
-    const QVariant id = message.value(u"id"_qs);
+    const QVariant id = message.value(u"id"_s);
     const QString identifier = isText(id) ? id.toString() : QString();
     QVariantList shown = defaults.array(shownKey);
     if (!identifier.isEmpty() && (shown.contains(identifier) || identifier == defaults.string(lastShownKey)))
         return false;
-    const QVariant type = message.value(u"type"_qs);
+    const QVariant type = message.value(u"type"_s);
     if (type.isValid() && !((isText(type) || isNumber(type)) && (type.toInt() == 0 || type.toInt() == 1)))
         return false;
     if (!KTSCommandDoShowAlert::showAlertIfNeededForDictionary(message, context, whenAnswered))
         return false;
     KTAKAnalyticsHelper::logEvent(
-        u"Misc/Messages displayed"_qs, {.counterName = u"KTApplicationUtilsMessagesDisplayCount"_qs});
+        u"Misc/Messages displayed"_s, {.counterName = u"KTApplicationUtilsMessagesDisplayCount"_s});
     if (identifier.isEmpty())
         return true;
     shown << identifier;
@@ -66,7 +66,7 @@ bool presentMessage(const QVariantMap &message, const KTSExecutorContext &contex
 /// start.
 void presentMessages(const QVariantList &messages, const KTSExecutorContext &context) {
     // Their conditions may take long.
-    static const auto queue = DispatchQueue::serial(u"Messages"_qs);
+    static const auto queue = DispatchQueue::serial(u"Messages"_s);
     queue->async([messages, context] {
         for (qsizetype i = 0; i < messages.size(); ++i) {
             const auto presentRest = [rest = messages.mid(i + 1), context] {
@@ -81,7 +81,7 @@ void presentMessages(const QVariantList &messages, const KTSExecutorContext &con
 
 void KT_presentMessageFromLoginDictionary(
     const QVariantMap &answer, const std::shared_ptr<ViewController> &usingViewController) {
-    const QVariant messages = answer.value(u"msgs"_qs);
-    if (!presentUpdate(answer.value(u"latestVersion"_qs).toString(), usingViewController) && isList(messages))
+    const QVariant messages = answer.value(u"msgs"_s);
+    if (!presentUpdate(answer.value(u"latestVersion"_s).toString(), usingViewController) && isList(messages))
         presentMessages(messages.toList(), {usingViewController});
 }

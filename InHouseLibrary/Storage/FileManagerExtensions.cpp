@@ -12,7 +12,7 @@
 
 namespace {
 /// Says that the permissions of the same attributes are written as decimal digits.
-const QString digitsKey = QStringLiteral("KTNSFilePosixPermissionsAreDigits");
+const QString digitsKey = u"KTNSFilePosixPermissionsAreDigits"_s;
 
 FileManager &files() {
     return FileManager::defaultManager();
@@ -170,7 +170,7 @@ QString KT_uniqueFileNameWithName(
     const qsizetype extensionSize = extension.toUtf8().size();
     if (base.toUtf8().size() + extensionSize >= 254) {
         // Room for the first numbers, so that numbered names keep the same base.
-        const QString room = QStringLiteral("  ");
+        const QString room = u"  "_s;
         base = fittingFileName(base, room, extension);
         base.chop(room.size() + (extension.isEmpty() ? 0 : extension.size() + 1));
     }

@@ -45,7 +45,7 @@ Url KT_sharedTemporaryFileURLWithName(const QString &name) {
     const Url folder = KT_sharedTemporaryDirectoryURL().appendingPathComponent(
         QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(), true);
     files().createFolder(folder.path(), true);
-    return folder.appendingPathComponent(name.isEmpty() ? QStringLiteral("file.tmp") : fittingFileName(name));
+    return folder.appendingPathComponent(name.isEmpty() ? u"file.tmp"_s : fittingFileName(name));
 }
 
 Url KT_createTemporaryCopyOfFileAtURL(const Url &url, Error *error) {

@@ -13,7 +13,7 @@ class KTNSProgress;
 class PlatformProgress;
 class Predicate;
 
-inline const QString KTNSFileManagerErrorDomain = QStringLiteral("FileManager Error");
+inline const QString KTNSFileManagerErrorDomain = u"FileManager Error"_s;
 inline constexpr int KTNSFileManagerNotImplemented = 1;
 
 /// The one interface to every store of files: folders, the trash, archives, remote services.

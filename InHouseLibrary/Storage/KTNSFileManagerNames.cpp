@@ -137,12 +137,12 @@ QStringList KTNSFileManager::allUTIForFileExtensionAtPath(const QString &path) {
 
 QString KTNSFileManager::fileExtensionForUTI(const QString &type) {
     const QString extension = TypeRegistry::preferredExtension(type);
-    return extension == "jpeg" ? QStringLiteral("jpg") : extension;
+    return extension == "jpeg" ? u"jpg"_s : extension;
 }
 
 QString KTNSFileManager::mimeTypeForFileExtensionAtPath(const QString &path) {
     const QString type = UTIForFileExtensionAtPath(path);
-    return type.isEmpty() ? QStringLiteral("binary/octet-stream") : TypeRegistry::preferredMimeType(type);
+    return type.isEmpty() ? u"binary/octet-stream"_s : TypeRegistry::preferredMimeType(type);
 }
 
 QString KTNSFileManager::UTIForMIMEType(const QString &mimeType) {

@@ -9,7 +9,7 @@
 class KTNSProgress;
 
 /// The notebook that notes go into when none is named.
-inline const QString KTNSFileManagerEvernoteDefaultNotebookGUID = QStringLiteral("~");
+inline const QString KTNSFileManagerEvernoteDefaultNotebookGUID = u"~"_s;
 
 /// What the store of a note service does beside a KTNSFileManager's work: its folders are notebooks with
 /// notes in them, which it knows by identifiers. All wait for the service; a null answer is a failure.

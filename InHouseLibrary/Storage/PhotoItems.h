@@ -8,7 +8,7 @@
 
 enum class PhotoItemType { Unknown, Root, Collection, AssetFile, AssetFolder, Representation };
 
-inline const QString photoAssetExtension = QStringLiteral("phasset");
+inline const QString photoAssetExtension = u"phasset"_s;
 
 /// A picture or film with the file that an address names.
 struct PhotoItem {

@@ -27,7 +27,7 @@ constexpr quint64 HighestOwnAddress = 0xFFFFFE;
 Url postAddress;
 
 QString supportAddress() {
-    return KTLibrarySettings::sharedSettings().objectForKey(u"SupportAddress"_qs).toString();
+    return KTLibrarySettings::sharedSettings().objectForKey(u"SupportAddress"_s).toString();
 }
 
 quint64 hashOf(const QString &text) {
@@ -37,7 +37,7 @@ quint64 hashOf(const QString &text) {
 QString stackText(const QList<StackFrame> &frames) {
     const bool isReadable =
         KTApplicationUtils::sharedApplicationUtils()->sendStackTraceWithExceptionDescription();
-    const auto known = [](const QString &name) { return name.isEmpty() ? u"??"_qs : name; };
+    const auto known = [](const QString &name) { return name.isEmpty() ? u"??"_s : name; };
     QStringList lines;
     for (const StackFrame &frame : frames) {
         const QString image = known(Paths::lastPathComponent(frame.image));
@@ -81,7 +81,7 @@ void removeOldCrashReports() {
 }
 
 void saveCrashReport(const QString &report, const QString &identifier, Date date) {
-    static const DatePattern pattern(u"yyyy-MM-dd-HH-mm"_qs, u"en_US_POSIX"_qs, u"UTC"_qs);
+    static const DatePattern pattern(u"yyyy-MM-dd-HH-mm"_s, u"en_US_POSIX"_s, u"UTC"_s);
     const Url file =
         KT_crashReportsFolder().appendingPathComponent(format("%@-%@.crash", identifier, pattern.text(date)));
     FileManager::defaultManager().writeFile(report.toUtf8(), file.path());
@@ -90,8 +90,8 @@ void saveCrashReport(const QString &report, const QString &identifier, Date date
 
 void post(const QString &report, quint64 identifier, const QString &appVersion) {
     const auto encoded = [](const QString &text) { return percentEncoded(text, UrlCharacters::unreserved); };
-    HttpTransferOptions options{{postAddress, u"POST"_qs}};
-    options.request.headers.set(u"Content-Type"_qs, u"application/x-www-form-urlencoded"_qs);
+    HttpTransferOptions options{{postAddress, u"POST"_s}};
+    options.request.headers.set(u"Content-Type"_s, u"application/x-www-form-urlencoded"_s);
     options.request.body = format("app=%@&version=%@&id=%qu&message=%@", encoded(Identity::name),
         encoded(appVersion), identifier, encoded(report))
                                .toLatin1();
@@ -104,8 +104,8 @@ void reportCrash(const CrashRecord &crash) {
     const QStringList lines =
         QStringList{format("Incident Identifier: %qu", identifier), "Bundle Name:    " + Identity::name} +
         deviceLines(crash.appVersion, crash.systemVersion, crash.date) +
-        QStringList{u"Report Version: KT102"_qs, {},
-            "Exception: " + crash.exceptionName + ": " + crash.reason, {}, stack};
+        QStringList{u"Report Version: KT102"_s, {}, "Exception: " + crash.exceptionName + ": " + crash.reason,
+            {}, stack};
     const QString report = lines.join(u'\n');
     saveCrashReport(report, QString::number(qint64(identifier)), crash.date);
     if (postAddress)
@@ -123,7 +123,7 @@ void KT_sendCrashReportsToURL(const Url &address) {
         return;
     reportCrash(*crash);
     KTAKAnalyticsHelper::invokeOnStartup(
-        [] { KTAKAnalyticsHelper::logError(u"Error/Crash"_qs, u"Exception"_qs); });
+        [] { KTAKAnalyticsHelper::logError(u"Error/Crash"_s, u"Exception"_s); });
 }
 
 void KT_sendReportForException(const Exception &exception) {
@@ -133,7 +133,7 @@ void KT_sendReportForException(const Exception &exception) {
 }
 
 Url KT_crashReportsFolder() {
-    return KTNSFileManager::tempFolderURLWithFolderName(u"Crash Logs"_qs);
+    return KTNSFileManager::tempFolderURLWithFolderName(u"Crash Logs"_s);
 }
 
 QList<Url> KT_latestCrashReportsURLs() {
@@ -158,7 +158,7 @@ void KT_mailSupportWithLatestCrashReport(std::function<void(const Error &)> comp
         return completion(Error::cocoa(CocoaError::FeatureUnsupported));
     MailDraft mail{{supportAddress()}, format("[App: %@: In App Support]", Identity::name)};
     // Room for the user's words.
-    mail.text = u"\n\n\n\n\n\n"_qs +
+    mail.text = u"\n\n\n\n\n\n"_s +
                 deviceLines(Identity::version, QSysInfo::prettyProductName(), Date::now()).join(u'\n');
     if (const QList<Url> reports = KT_latestCrashReportsURLs(); !reports.isEmpty())
         mail.attachedPaths << reports.last().path();

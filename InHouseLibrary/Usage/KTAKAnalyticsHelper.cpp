@@ -8,9 +8,9 @@
 #include <cmath>
 
 namespace {
-const QString firstRunDateKey = u"FirstRunDate"_qs;
+const QString firstRunDateKey = u"FirstRunDate"_s;
 /// The later one wins.
-const QStringList enabledKeys{u"kEnablePinchMediaStatsCollection"_qs, u"FlurrySendUsageInfo"_qs};
+const QStringList enabledKeys{u"kEnablePinchMediaStatsCollection"_s, u"FlurrySendUsageInfo"_s};
 
 struct Helper {
     std::mutex mutex;
@@ -48,7 +48,7 @@ QVariantMap entriesOf(const QVariantMap &parameters, const QString &handling) {
         QStringList texts;
         for (const auto &[name, value] : parameters.asKeyValueRange())
             texts << format("%@: %@", name, value);
-        return {{u"merge"_qs, texts.join(u", "_qs)}};
+        return {{u"merge"_s, texts.join(u", "_s)}};
     }
     return parameters.contains(handling) ? QVariantMap{{handling, parameters.value(handling)}} : none;
 }
@@ -80,11 +80,11 @@ void KTAKAnalyticsHelper::logEvent(const QString &event, const KTAKEventDetails 
     QVariantMap parameters = details.parameters;
     QString handling = details.handling;
     if (!details.counterName.isEmpty())
-        parameters.insert(u"Count"_qs, KT_incrementIntegerForKey(Defaults::standard(), details.counterName));
+        parameters.insert(u"Count"_s, KT_incrementIntegerForKey(Defaults::standard(), details.counterName));
     if (details.timeSince) {
         const QVariant firstRun = Defaults::standard().value(firstRunDateKey);
         const bool isInstallTime = isDate(firstRun) && firstRun.value<Date>() == *details.timeSince;
-        const QString name = isInstallTime ? u"Install Time"_qs : u"Time"_qs;
+        const QString name = isInstallTime ? u"Install Time"_s : u"Time"_s;
         parameters.insert(name, descriptionForTimeSinceDate(*details.timeSince));
         if (handling == KTAKAnalyticsHelperParameterHandlingTime)
             handling = name;
@@ -113,14 +113,14 @@ void KTAKAnalyticsHelper::logInstallTimedEvent(const QString &event, KTAKEventDe
 }
 
 void KTAKAnalyticsHelper::logError(const QString &identifier, const QString &message) {
-    logEvent(u"Error"_qs, identifier, message);
+    logEvent(u"Error"_s, identifier, message);
 }
 
 void KTAKAnalyticsHelper::logPageViewStart(const QStringList &page) {
     if (reportsTo(helper().usesMatomo))
         KTAKMatomoTracker::sharedTracker()->logPageViewStart(page);
     if (reportsTo(helper().usesMixpanel))
-        KTAKMixpanelHelper::sharedHelper()->track(u"PageView"_qs, {{u"View"_qs, page.join(u'/')}});
+        KTAKMixpanelHelper::sharedHelper()->track(u"PageView"_s, {{u"View"_s, page.join(u'/')}});
 }
 
 void KTAKAnalyticsHelper::logPageViewEnd(const QStringList &page) {

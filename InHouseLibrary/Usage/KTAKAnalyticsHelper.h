@@ -9,13 +9,13 @@
 
 // What becomes of an event's parameters where a tracker knows only one name and one number for each event.
 // Any other text is the parameter whose value becomes the name; the first other number comes with it.
-inline const QString KTAKAnalyticsHelperParameterHandlingNone = QStringLiteral("__None");
+inline const QString KTAKAnalyticsHelperParameterHandlingNone = u"__None"_s;
 /// All in one text.
-inline const QString KTAKAnalyticsHelperParameterHandlingMerge = QStringLiteral("__Merge");
+inline const QString KTAKAnalyticsHelperParameterHandlingMerge = u"__Merge"_s;
 /// One event for each.
-inline const QString KTAKAnalyticsHelperParameterHandlingRepeatEvent = QStringLiteral("__RepeatEvent");
+inline const QString KTAKAnalyticsHelperParameterHandlingRepeatEvent = u"__RepeatEvent"_s;
 /// The time since timeSince.
-inline const QString KTAKAnalyticsHelperParameterHandlingTime = QStringLiteral("__Time");
+inline const QString KTAKAnalyticsHelperParameterHandlingTime = u"__Time"_s;
 
 struct KTAKEventDetails {
     /// The setting that counts these events, also while nothing is reported.

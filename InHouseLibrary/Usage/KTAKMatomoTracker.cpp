@@ -16,10 +16,10 @@ constexpr double DispatchInterval = 300;
 
 /// The server recognises a device by 16 hexadecimal digits, which say nothing else.
 QString visitorIdentifier() {
-    const QString key = u"KTAKMatomoVisitorID"_qs;
+    const QString key = u"KTAKMatomoVisitorID"_s;
     if (!Defaults::standard().contains(key))
         Defaults::standard().set(
-            key, u"%1"_qs.arg(QRandomGenerator::system()->generate64(), 16, 16, QLatin1Char('0')));
+            key, u"%1"_s.arg(QRandomGenerator::system()->generate64(), 16, 16, QLatin1Char('0')));
     return Defaults::standard().string(key);
 }
 
@@ -49,7 +49,7 @@ void KTAKMatomoTracker::setSiteId(const QString &siteID, const Url &baseURL) {
     m_visitor = visitorIdentifier();
     m_queue = ::make<ReportQueue>(ReportQueue::Options{
         baseURL, DispatchInterval, [](const QVariantList &requests) {
-            return KTNSJSON::JSONForObject(QVariantMap{{u"requests"_qs, requests}}).toUtf8();
+            return KTNSJSON::JSONForObject(QVariantMap{{u"requests"_s, requests}}).toUtf8();
         }});
     m_foreground = NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::willEnterForeground, [this](const Notification &) { willEnterForeground(); });
@@ -63,7 +63,7 @@ void KTAKMatomoTracker::setDimension(const QString &text, int forIndex) {
 void KTAKMatomoTracker::logPageViewStart(const QStringList &view) {
     const std::lock_guard lock(monitor());
     m_lastPageView = view;
-    send({{u"action_name"_qs, view.join(u'/')}, {u"url"_qs, addressOf(view)}});
+    send({{u"action_name"_s, view.join(u'/')}, {u"url"_s, addressOf(view)}});
 }
 
 void KTAKMatomoTracker::logPageViewEnd(const QStringList &view) {
@@ -72,28 +72,28 @@ void KTAKMatomoTracker::logPageViewEnd(const QStringList &view) {
         return;
     m_lastPageView.clear();
     // Only tells how long it was looked at.
-    send({{u"ping"_qs, u"1"_qs}, {u"url"_qs, addressOf(view)}});
+    send({{u"ping"_s, u"1"_s}, {u"url"_s, addressOf(view)}});
 }
 
 void KTAKMatomoTracker::logEvent(
     const QString &category, const QString &action, const QString &name, const QVariant &number) {
     const std::lock_guard lock(monitor());
-    Parameters parameters{{u"ca"_qs, u"1"_qs}, {u"e_c"_qs, category}, {u"e_a"_qs, action}, {u"e_n"_qs, name}};
+    Parameters parameters{{u"ca"_s, u"1"_s}, {u"e_c"_s, category}, {u"e_a"_s, action}, {u"e_n"_s, name}};
     if (number.isValid())
-        parameters.append({u"e_v"_qs, number.toString()});
+        parameters.append({u"e_v"_s, number.toString()});
     send(parameters);
 }
 
 void KTAKMatomoTracker::send(const Parameters &parameters) {
     if (!m_queue)
         return;
-    static const DatePattern time(u"yyyy-MM-dd HH:mm:ss"_qs, u"en_US_POSIX"_qs, u"UTC"_qs);
-    Parameters all{{u"idsite"_qs, m_siteID}, {u"rec"_qs, u"1"_qs}, {u"apiv"_qs, u"1"_qs},
-        {u"_id"_qs, m_visitor}, {u"cdt"_qs, time.text(Date::now())}};
+    static const DatePattern time(u"yyyy-MM-dd HH:mm:ss"_s, u"en_US_POSIX"_s, u"UTC"_s);
+    Parameters all{{u"idsite"_s, m_siteID}, {u"rec"_s, u"1"_s}, {u"apiv"_s, u"1"_s}, {u"_id"_s, m_visitor},
+        {u"cdt"_s, time.text(Date::now())}};
     for (const auto &[index, text] : m_dimensions)
         all.append({"dimension" + QString::number(index), text});
     if (std::exchange(m_beginsSession, false))
-        all.append({u"new_visit"_qs, u"1"_qs});
+        all.append({u"new_visit"_s, u"1"_s});
     QStringList pairs;
     for (const auto &[name, value] : all + parameters)
         pairs << name + u'=' + encoded(value);

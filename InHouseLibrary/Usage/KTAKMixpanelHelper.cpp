@@ -15,7 +15,7 @@ QString newIdentifier() {
 }
 
 QString deviceIdentifier() {
-    const QString key = u"KTAKMixpanelDistinctID"_qs;
+    const QString key = u"KTAKMixpanelDistinctID"_s;
     if (!Defaults::standard().contains(key))
         Defaults::standard().set(key, newIdentifier());
     return Defaults::standard().string(key);
@@ -33,7 +33,7 @@ void KTAKMixpanelHelper::setToken(const QString &token, const Url &serverURL) {
         return;
     m_token = token;
     m_device = deviceIdentifier();
-    m_queue = ::make<ReportQueue>(ReportQueue::Options{serverURL.appendingPathComponent(u"track"_qs),
+    m_queue = ::make<ReportQueue>(ReportQueue::Options{serverURL.appendingPathComponent(u"track"_s),
         FlushInterval, [](const QVariantList &events) { return KTNSJSON::JSONForObject(events).toUtf8(); }});
 }
 
@@ -49,11 +49,11 @@ void KTAKMixpanelHelper::track(const QString &event, const QVariantMap &properti
     const Date now = Date::now();
     QVariantMap all = m_superProperties;
     if (m_timedEvents.contains(event))
-        all.insert(u"$duration"_qs, now.secondsSince(m_timedEvents.take(event)));
+        all.insert(u"$duration"_s, now.secondsSince(m_timedEvents.take(event)));
     all.insert(properties);
-    all.insert({{u"token"_qs, m_token}, {u"distinct_id"_qs, m_device},
-        {u"time"_qs, qint64(now.secondsSince1970() * 1000)}, {u"$insert_id"_qs, newIdentifier()}});
-    m_queue->add(QVariantMap{{u"event"_qs, event}, {u"properties"_qs, all}});
+    all.insert({{u"token"_s, m_token}, {u"distinct_id"_s, m_device},
+        {u"time"_s, qint64(now.secondsSince1970() * 1000)}, {u"$insert_id"_s, newIdentifier()}});
+    m_queue->add(QVariantMap{{u"event"_s, event}, {u"properties"_s, all}});
 }
 
 void KTAKMixpanelHelper::time(const QString &event) {

@@ -9,7 +9,7 @@
 #include "Platform/Network/HttpTransfer.h"
 
 Url KT_servicesURLWithPath(const QString &path, const QString &query) {
-    QString base = KTLibrarySettings::sharedSettings().objectForKey(u"ServicesURL"_qs).toString();
+    QString base = KTLibrarySettings::sharedSettings().objectForKey(u"ServicesURL"_s).toString();
     while (base.endsWith(u'/'))
         base.chop(1);
     const Url url = Url::fromString(base + path);
@@ -20,8 +20,8 @@ Url KT_servicesURLWithPath(const QString &path, const QString &query) {
 
 void KT_addWebClipToHomeScreenWithTitle(const QString &title, const Url &url, quint64 iconId) {
     const QString application =
-        KTLibrarySettings::sharedSettings().objectForKey(u"AppInternalID"_qs).toString();
-    const Url page = KT_servicesURLWithPath(u"/ip/WebClipCreator.php"_qs,
+        KTLibrarySettings::sharedSettings().objectForKey(u"AppInternalID"_s).toString();
+    const Url page = KT_servicesURLWithPath(u"/ip/WebClipCreator.php"_s,
         format("app=%@&r=%@&l=%@&p=%ld", application,
             KT_stringBySanitizingURLQueryValue(KT_stringBySanitizingURLPath(url.path())),
             KT_stringBySanitizingURLQueryValue(title), iconId));

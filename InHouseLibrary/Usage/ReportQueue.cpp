@@ -39,10 +39,10 @@ void ReportQueue::dispatch() {
     m_timer.invalidate();
     const auto reports = std::exchange(m_reports, {});
     const auto lifecycle = AppLifecycle::shared();
-    const qint64 task = lifecycle->beginBackgroundTask(u"Usage reports"_qs);
+    const qint64 task = lifecycle->beginBackgroundTask(u"Usage reports"_s);
     const auto status = std::make_shared<int>(0);
-    HttpTransferOptions transfer{{m_options.server, u"POST"_qs}};
-    transfer.request.headers.set(u"Content-Type"_qs, u"application/json"_qs);
+    HttpTransferOptions transfer{{m_options.server, u"POST"_s}};
+    transfer.request.headers.set(u"Content-Type"_s, u"application/json"_s);
     transfer.request.body = m_options.body(reports);
     HttpTransfer::create(
         transfer, {.response = [status](const HttpResponse &response) { *status = response.status; },

@@ -15,8 +15,8 @@ namespace {
 constexpr double Month = 30 * 24 * 60 * 60;
 constexpr int LaunchesBeforeTheFirst = 10;
 
-const QString lastPromptKey = u"ShowedReviewAlertView"_qs;
-const QString dateKey = u"date"_qs, versionKey = u"version"_qs;
+const QString lastPromptKey = u"ShowedReviewAlertView"_s;
+const QString dateKey = u"date"_s, versionKey = u"version"_s;
 
 void storeLastPrompt(Date date, const QString &version) {
     Defaults::standard().set(
@@ -30,7 +30,7 @@ bool isBlockedByLastPrompt() {
     if (!isMap(last)) {
         // Older versions didn't say when. Not everybody shall be asked again on one day.
         const double months = 4 * QRandomGenerator::global()->generateDouble() - 3;
-        storeLastPrompt(Date::now().addingSeconds(months * Month), u"3.0"_qs);
+        storeLastPrompt(Date::now().addingSeconds(months * Month), u"3.0"_s);
         return true;
     }
     const QVariant date = last.toMap().value(dateKey), version = last.toMap().value(versionKey);
@@ -41,10 +41,10 @@ bool isBlockedByLastPrompt() {
 
 bool KT_needsAskUserForReview() {
     const auto &defaults = Defaults::standard();
-    const QVariant firstRun = defaults.value(u"FirstRunDate"_qs);
-    return !isBlockedByLastPrompt() && !defaults.contains(u"KTApplicationUtilsDontAskForReview"_qs) &&
+    const QVariant firstRun = defaults.value(u"FirstRunDate"_s);
+    return !isBlockedByLastPrompt() && !defaults.contains(u"KTApplicationUtilsDontAskForReview"_s) &&
            KT_appStoreReviewURL() && isDate(firstRun) && -firstRun.value<Date>().secondsSinceNow() > Month &&
-           defaults.integer(u"KTApplicationUtilsLaunchCount"_qs) > LaunchesBeforeTheFirst &&
+           defaults.integer(u"KTApplicationUtilsLaunchCount"_s) > LaunchesBeforeTheFirst &&
            KTNSNetworkReachability::reachabilityForInternetConnection()->currentReachabilityStatus() !=
                KTNSNetworkReachability::NotReachable;
 }
@@ -59,7 +59,7 @@ void KT_didAskUserForReview() {
 
 void KT_requestReview() {
     KTAKAnalyticsHelper::logInstallTimedEvent(
-        u"Ref/Go for review"_qs, {.counterName = u"KTApplicationUtilsWhenForReviewCount"_qs});
+        u"Ref/Go for review"_s, {.counterName = u"KTApplicationUtilsWhenForReviewCount"_s});
     if (const Url page = KT_appStoreReviewURL())
         KT_openURL(page);
     KT_didAskUserForReview();

@@ -19,14 +19,14 @@ Url linkWith(const QString &rest) {
 } // namespace
 
 QString KT_baseAppStoreURLString() {
-    const QString base = setting(u"StoreURL"_qs);
+    const QString base = setting(u"StoreURL"_s);
     return base.isEmpty() || base.endsWith(u'/') ? base : base + u'/';
 }
 
 QString KT_affiliateQuerry() {
-    const QString token = setting(u"PHGID"_qs);
-    return format("&uo=4&at=%@&ct=app-%@", token.isEmpty() ? u"47q81Z"_qs : token,
-        KT_stringBySanitizingURLQueryValue(setting(u"AppInternalID"_qs)));
+    const QString token = setting(u"PHGID"_s);
+    return format("&uo=4&at=%@&ct=app-%@", token.isEmpty() ? u"47q81Z"_s : token,
+        KT_stringBySanitizingURLQueryValue(setting(u"AppInternalID"_s)));
 }
 
 Url KT_appStoreURLForAppID(const QString &appID, bool withAffiliation) {
@@ -38,14 +38,14 @@ Url KT_affiliateURLForAppID(const QString &appID) {
 }
 
 Url KT_appStoreURLWithAffiliate(bool withAffiliate) {
-    if (const QString appID = setting(u"AppiTunesID"_qs); !appID.isEmpty())
+    if (const QString appID = setting(u"AppiTunesID"_s); !appID.isEmpty())
         return KT_appStoreURLForAppID(appID, withAffiliate);
-    const QString name = setting(u"AppiTunesName"_qs);
+    const QString name = setting(u"AppiTunesName"_s);
     return name.isEmpty() ? Url() : linkWith(name);
 }
 
 Url KT_appStoreReviewURL() {
-    const QString appID = setting(u"AppiTunesID"_qs);
+    const QString appID = setting(u"AppiTunesID"_s);
     return appID.isEmpty() ? KT_appStoreURLWithAffiliate(false)
                            : linkWith(format("app/appName/id%@?mt=8&action=write-review", appID));
 }
@@ -55,7 +55,7 @@ Url KT_appStoreUpdateURL() {
 }
 
 Url KT_appStoreCompanyURL() {
-    const QString companyID = setting(u"iTunesCompanyID"_qs);
+    const QString companyID = setting(u"iTunesCompanyID"_s);
     return companyID.isEmpty() ? Url()
                                : linkWith(format("/artist/id%@?mt=8%@", companyID, KT_affiliateQuerry()));
 }
@@ -63,6 +63,6 @@ Url KT_appStoreCompanyURL() {
 bool KT_isLocaleCountryInEU() {
     static const QStringList countries =
         u"AL AT BY BE BG HR CY CZ DK EE FI FR DE GR HU IS IE IT LV LT LU MK MT MD NL "
-        "NO PL PT RO SK SI ES SE CH UA GB"_qs.split(u' ');
+        "NO PL PT RO SK SI ES SE CH UA GB"_s.split(u' ');
     return countries.contains(QLocale::territoryToCode(QLocale().territory()));
 }

@@ -4,16 +4,16 @@
 #include "Platform/Kernel/Values.h"
 
 namespace {
-const QString titleKey = QStringLiteral("title");
-const QString contentIdentifierKey = QStringLiteral("contentIdentifier");
-const QString typeKey = QStringLiteral("type");
-const QString rateKey = QStringLiteral("rate");
-const QString initialPositionKey = QStringLiteral("initialPosition");
-const QString initialDurationKey = QStringLiteral("initialDuration");
-const QString clockTimeKey = QStringLiteral("clockTime");
+const QString titleKey = u"title"_s;
+const QString contentIdentifierKey = u"contentIdentifier"_s;
+const QString typeKey = u"type"_s;
+const QString rateKey = u"rate"_s;
+const QString initialPositionKey = u"initialPosition"_s;
+const QString initialDurationKey = u"initialDuration"_s;
+const QString clockTimeKey = u"clockTime"_s;
 // These only tell observers of the value itself.
-const QString positionKey = QStringLiteral("position");
-const QString durationKey = QStringLiteral("duration");
+const QString positionKey = u"position"_s;
+const QString durationKey = u"duration"_s;
 
 QVariant textOrNull(const QString &text) {
     return text.isNull() ? nullValue() : text;

@@ -5,7 +5,7 @@
 #include "Platform/Linux/MediaControls.h"
 
 inline const QString KTMPSharedNowPlayingInfoCenterSharedIdentifier =
-    QStringLiteral("KTMPSharedNowPlayingInfoCenterSharedIdentifier");
+    u"KTMPSharedNowPlayingInfoCenterSharedIdentifier"_s;
 
 inline constexpr qint64 KTMPSharedNowPlayingTypePlaying = 0;
 /// Its duration grows with the time.
@@ -53,7 +53,7 @@ public:
     static double timeIntervalSinceReferenceDate() { return Date::now().secondsSince(referenceDate()); }
 
     void setValuesForExistingKeysWithDictionary(const QVariantMap &dictionary) override;
-    QString archivedClassName() const override { return QStringLiteral("KTMPSharedNowPlayingInfoCenter"); }
+    QString archivedClassName() const override { return u"KTMPSharedNowPlayingInfoCenter"_s; }
     QVariantMap KT_dictionaryRepresentationUsingManager(const KTNSJSONClassManager &manager) const override;
     QVariant valueForKey(const QString &key) const override;
 

@@ -7,7 +7,7 @@
 class KTNSSharedObject;
 
 /// The key in JSON texts.
-inline const QString KTNSSharedObjectIdentifierKey = QStringLiteral("identifier");
+inline const QString KTNSSharedObjectIdentifierKey = u"identifier"_s;
 
 class KTNSSharedObjectObservingDelegate {
 public:
@@ -51,7 +51,7 @@ public:
     void setValuesFromSharedObject(const KTNSSharedObject &object);
     virtual void setValuesForExistingKeysWithDictionary(const QVariantMap &dictionary);
 
-    QString archivedClassName() const override { return QStringLiteral("KTNSSharedObject"); }
+    QString archivedClassName() const override { return u"KTNSSharedObject"_s; }
     bool KT_initWithDictionary(const QVariantMap &dictionary) override;
     QVariantMap KT_dictionaryRepresentationUsingManager(const KTNSJSONClassManager &manager) const override;
 

@@ -12,7 +12,7 @@ KTNSSharedObjectManager::Pointer KTNSSharedObjectManager::sharedManager() {
 
 KTNSSharedObjectManager::KTNSSharedObjectManager()
     : m_uniqueIdentifier(QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper())
-    , m_updatingQueue(DispatchQueue::serial(QStringLiteral("KTNSSharedObjectManager updating queue"))) {}
+    , m_updatingQueue(DispatchQueue::serial(u"KTNSSharedObjectManager updating queue"_s)) {}
 
 KTNSSharedObjectManager::~KTNSSharedObjectManager() {
     for (const auto &syncManager : std::as_const(m_syncManagers))

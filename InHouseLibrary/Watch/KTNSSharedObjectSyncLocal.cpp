@@ -11,12 +11,12 @@
 #include <QJsonDocument>
 
 namespace {
-const QString className = QStringLiteral("KTNSSharedObjectSyncLocal");
+const QString className = u"KTNSSharedObjectSyncLocal"_s;
 
 /// Null without a container.
 QString folderOfGroup(const QString &groupIdentifier) {
     const QString container = Containers::group(groupIdentifier);
-    const QString folder = container + QStringLiteral("/Library/Caches");
+    const QString folder = container + u"/Library/Caches"_s;
     return !container.isNull() && FileManager::defaultManager().createFolder(folder, true) ? folder
                                                                                            : QString();
 }
@@ -27,8 +27,8 @@ QString now() {
 } // namespace
 
 KTNSSharedObjectSyncLocal::KTNSSharedObjectSyncLocal()
-    : m_sendingQueue(DispatchQueue::serial(className + QStringLiteral(" sending queue")))
-    , m_receivingQueue(DispatchQueue::serial(className + QStringLiteral(" receiving queue"))) {}
+    : m_sendingQueue(DispatchQueue::serial(className + u" sending queue"_s))
+    , m_receivingQueue(DispatchQueue::serial(className + u" receiving queue"_s)) {}
 
 QString KTNSSharedObjectSyncLocal::uniqueIdentifier() const {
     const auto manager = this->manager();

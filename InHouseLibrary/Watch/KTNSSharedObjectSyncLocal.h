@@ -3,20 +3,20 @@
 #include "InHouseLibrary/Watch/KTNSSharedObjectSync.h"
 
 // What a message consists of.
-inline const QString KTNSSharedObjectSyncLocalSenderIdentifierKey = QStringLiteral("sid");
-inline const QString KTNSSharedObjectSyncLocalCommandKey = QStringLiteral("cmd");
+inline const QString KTNSSharedObjectSyncLocalSenderIdentifierKey = u"sid"_s;
+inline const QString KTNSSharedObjectSyncLocalCommandKey = u"cmd"_s;
 /// Identifiers of a request; the JSON text of a list of objects for an update; of a date otherwise.
-inline const QString KTNSSharedObjectSyncLocalCommandParametersKey = QStringLiteral("param");
+inline const QString KTNSSharedObjectSyncLocalCommandParametersKey = u"param"_s;
 /// Numbers a process's messages. A "pong" has none, so that nobody acknowledges it.
-inline const QString KTNSSharedObjectSyncLocalSequenceNumberKey = QStringLiteral("seq");
+inline const QString KTNSSharedObjectSyncLocalSequenceNumberKey = u"seq"_s;
 /// The number that is acknowledged, and to whom.
-inline const QString KTNSSharedObjectSyncLocalAcknowledgeNumberKey = QStringLiteral("ack");
-inline const QString KTNSSharedObjectSyncLocalAcknowledgeIdentifierKey = QStringLiteral("aid");
+inline const QString KTNSSharedObjectSyncLocalAcknowledgeNumberKey = u"ack"_s;
+inline const QString KTNSSharedObjectSyncLocalAcknowledgeIdentifierKey = u"aid"_s;
 
-inline const QString KTNSSharedObjectSyncLocalCommandRequestObjects = QStringLiteral("request");
-inline const QString KTNSSharedObjectSyncLocalCommandUpdateObjects = QStringLiteral("update");
-inline const QString KTNSSharedObjectSyncLocalCommandPing = QStringLiteral("ping");
-inline const QString KTNSSharedObjectSyncLocalCommandPong = QStringLiteral("pong");
+inline const QString KTNSSharedObjectSyncLocalCommandRequestObjects = u"request"_s;
+inline const QString KTNSSharedObjectSyncLocalCommandUpdateObjects = u"update"_s;
+inline const QString KTNSSharedObjectSyncLocalCommandPing = u"ping"_s;
+inline const QString KTNSSharedObjectSyncLocalCommandPong = u"pong"_s;
 
 /// Carries shared objects between the processes of one group on this device.
 ///

@@ -5,15 +5,15 @@
 
 // What a message consists of.
 /// Marks it as one about shared objects.
-inline const QString KTNSSharedObjectSyncWatchKey = QStringLiteral("KTNSSharedObjectSyncWatchKey");
-inline const QString KTNSSharedObjectSyncWatchCommandKey = QStringLiteral("cmd");
+inline const QString KTNSSharedObjectSyncWatchKey = u"KTNSSharedObjectSyncWatchKey"_s;
+inline const QString KTNSSharedObjectSyncWatchCommandKey = u"cmd"_s;
 /// Identifiers of a request; else the JSON text of a list of objects.
-inline const QString KTNSSharedObjectSyncWatchCommandParametersKey = QStringLiteral("param");
+inline const QString KTNSSharedObjectSyncWatchCommandParametersKey = u"param"_s;
 /// In replies.
-inline const QString KTNSSharedObjectSyncWatchErrorKey = QStringLiteral("error");
+inline const QString KTNSSharedObjectSyncWatchErrorKey = u"error"_s;
 
-inline const QString KTNSSharedObjectSyncWatchCommandRequestObjects = QStringLiteral("request");
-inline const QString KTNSSharedObjectSyncWatchCommandUpdateObjects = QStringLiteral("update");
+inline const QString KTNSSharedObjectSyncWatchCommandRequestObjects = u"request"_s;
+inline const QString KTNSSharedObjectSyncWatchCommandUpdateObjects = u"update"_s;
 
 /// Carries shared objects to and from the watch. It isn't the session's delegate: whoever is offers it every
 /// message first.

@@ -42,8 +42,8 @@ bool KTWCFileManager::perform(const QList<Url> &urls, const std::function<Progre
     }
     if (!request->isStopped()) {
         request->cancel();
-        return fail(error, {KTWCFileManagerErrorDomain, 0,
-                               localizedText(QStringLiteral("ErrorMsg-AppMustBeRunningOnWatch"))});
+        return fail(
+            error, {KTWCFileManagerErrorDomain, 0, localizedText(u"ErrorMsg-AppMustBeRunningOnWatch"_s)});
     }
     const Error reason = failureOf(request);
     return !reason || fail(error, reason);

@@ -4,7 +4,7 @@
 
 class KTWCSessionManagerWithFileManager;
 
-inline const QString KTWCFileManagerErrorDomain = QStringLiteral("KTWCFileManagerErrorDomain");
+inline const QString KTWCFileManagerErrorDomain = u"KTWCFileManagerErrorDomain"_s;
 
 /// The files that the other device serves, as a store. Of a URL, only the path counts.
 ///

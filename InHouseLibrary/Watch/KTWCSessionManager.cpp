@@ -11,8 +11,8 @@
 
 namespace {
 // Beside the text of a failure, so that callers can tell a missing file from others. Older ones lack them.
-const QString errorDomainKey = QStringLiteral("errorDomain");
-const QString errorCodeKey = QStringLiteral("errorCode");
+const QString errorDomainKey = u"errorDomain"_s;
+const QString errorCodeKey = u"errorCode"_s;
 
 Error failure(const QString &text) {
     return {KTWCSessionManagerErrorDomain, 0, text};
@@ -351,8 +351,7 @@ KTWCSessionManager::Reply KTWCSessionManager::replyToRequest(const QVariantMap &
     const QString identifier = request.value(KTWCSessionManagerIdKey).toString();
     return whileAlive(
         this, [identifier](KTWCSessionManager &manager, const QVariantMap &answer, const Error &error) {
-            manager.sendBackgroundCommand(
-                QStringLiteral(""), error ? infoForError(error) : answer, nullptr, identifier);
+            manager.sendBackgroundCommand(u""_s, error ? infoForError(error) : answer, nullptr, identifier);
         });
 }
 
@@ -375,13 +374,12 @@ bool KTWCSessionManager::isFirst(const QVariantMap &request, Reply &reply) {
 
 void KTWCSessionManager::processCommand(
     const QString &command, const QVariant &parameters, const Reply &reply) {
-    KTAKAnalyticsHelper::logEvent(
-        QStringLiteral("Misc/WatchKit command"), QStringLiteral("Command"), command);
+    KTAKAnalyticsHelper::logEvent(u"Misc/WatchKit command"_s, u"Command"_s, command);
     const auto delegate = this->delegate();
     if ((!delegate ||
             !delegate->sessionManagerProcessCommand(sharedFrom(this), command, parameters, reply)) &&
         reply)
-        reply({}, failure(QStringLiteral("Command not processed")));
+        reply({}, failure(u"Command not processed"_s));
 }
 
 void KTWCSessionManager::sessionDidReceiveFile(const Url &file, const QVariantMap &metadata) {
@@ -394,7 +392,7 @@ void KTWCSessionManager::processFile(const Url &file, const QVariantMap &metadat
         return;
     const auto delegate = this->delegate();
     if ((!delegate || !delegate->sessionManagerProcessFile(sharedFrom(this), file, metadata, reply)) && reply)
-        reply({}, failure(QStringLiteral("File not processed")));
+        reply({}, failure(u"File not processed"_s));
 }
 
 // Settings

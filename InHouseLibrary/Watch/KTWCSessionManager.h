@@ -10,25 +10,25 @@
 class AnsweredCommands;
 class KTWCSessionManager;
 
-inline const QString KTWCSessionManagerErrorDomain = QStringLiteral("KTWCSessionManagerErrorDomain");
+inline const QString KTWCSessionManagerErrorDomain = u"KTWCSessionManagerErrorDomain"_s;
 
 // What a message consists of.
 /// Always there in a message made here.
-inline const QString KTWCSessionManagerCommandKey = QStringLiteral("cmd");
-inline const QString KTWCSessionManagerParametersKey = QStringLiteral("param");
+inline const QString KTWCSessionManagerCommandKey = u"cmd"_s;
+inline const QString KTWCSessionManagerParametersKey = u"param"_s;
 /// A UUID. A command that is sent again keeps it, so that it runs once.
-inline const QString KTWCSessionManagerIdKey = QStringLiteral("id");
+inline const QString KTWCSessionManagerIdKey = u"id"_s;
 /// The identifier of the request that the message answers.
-inline const QString KTWCSessionManagerReplyToIdKey = QStringLiteral("rid");
+inline const QString KTWCSessionManagerReplyToIdKey = u"rid"_s;
 /// Whether the sender of a queued message waits for an answer.
-inline const QString KTWCSessionManagerRequestReplyKey = QStringLiteral("req");
+inline const QString KTWCSessionManagerRequestReplyKey = u"req"_s;
 /// Why a command failed, in replies.
-inline const QString KTWCSessionManagerErrorMessageKey = QStringLiteral("error");
+inline const QString KTWCSessionManagerErrorMessageKey = u"error"_s;
 
 // In the application context.
-inline const QString KTWCSessionManagerContextSettingsKey = QStringLiteral("settings");
+inline const QString KTWCSessionManagerContextSettingsKey = u"settings"_s;
 /// The keys of settings that have no value, since property lists know no null value.
-inline const QString KTWCSessionManagerContextUnsetKey = QStringLiteral("unset");
+inline const QString KTWCSessionManagerContextUnsetKey = u"unset"_s;
 
 /// Knows the commands that arrive, and the files. Every operation is optional, and but for the last two they
 /// are called on the session's thread.

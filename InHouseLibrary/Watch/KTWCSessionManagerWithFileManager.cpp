@@ -211,7 +211,7 @@ Files::Progress Files::sendFileAtLocalPath(const QString &path) {
 }
 
 Files::Progress Files::sendFileListUpdate(const AttributesList &items, const QString &forPath) {
-    const QString path = forPath.isEmpty() ? QStringLiteral("/") : forPath;
+    const QString path = forPath.isEmpty() ? u"/"_s : forPath;
     return m_sessionManager->sendBackgroundCommand(KTWCSessionManagerWithFileManagerCommandFileListUpdate,
         QVariantMap{{pathKey, path}, {attributesKey, listOf(items)}});
 }

@@ -7,26 +7,26 @@ class KTWCFileManager;
 class KTWCSessionManagerWithFileManager;
 
 inline const QString KTWCSessionManagerWithFileManagerErrorDomain =
-    QStringLiteral("KTWCSessionManagerWithFileManagerErrorDomain");
+    u"KTWCSessionManagerWithFileManagerErrorDomain"_s;
 
 // Commands. Those about one item have its path as "path", those with two "src" and "dst".
-inline const QString KTWCSessionManagerWithFileManagerCommandFileListRequest = QStringLiteral("list");
-inline const QString KTWCSessionManagerWithFileManagerCommandFileListUpdate = QStringLiteral("list-update");
-inline const QString KTWCSessionManagerWithFileManagerCommandMove = QStringLiteral("move");
-inline const QString KTWCSessionManagerWithFileManagerCommandCopy = QStringLiteral("copy");
-inline const QString KTWCSessionManagerWithFileManagerCommandDelete = QStringLiteral("delete");
-inline const QString KTWCSessionManagerWithFileManagerCommandCreateFolder = QStringLiteral("mkdir");
-inline const QString KTWCSessionManagerWithFileManagerCommandAttributesRequest = QStringLiteral("att");
-inline const QString KTWCSessionManagerWithFileManagerCommandContentsRequest = QStringLiteral("contents");
+inline const QString KTWCSessionManagerWithFileManagerCommandFileListRequest = u"list"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandFileListUpdate = u"list-update"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandMove = u"move"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandCopy = u"copy"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandDelete = u"delete"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandCreateFolder = u"mkdir"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandAttributesRequest = u"att"_s;
+inline const QString KTWCSessionManagerWithFileManagerCommandContentsRequest = u"contents"_s;
 
 /// In parameters.
-inline const QString KTWCSessionManagerWithFileManagerPathKey = QStringLiteral("path");
+inline const QString KTWCSessionManagerWithFileManagerPathKey = u"path"_s;
 /// In parameters; in what goes with a file, its path at the sender, for those who have asked for it.
-inline const QString KTWCSessionManagerWithFileManagerSourceKey = QStringLiteral("src");
+inline const QString KTWCSessionManagerWithFileManagerSourceKey = u"src"_s;
 /// In parameters; in what goes with a file, the path where it is to be stored.
-inline const QString KTWCSessionManagerWithFileManagerDestinationKey = QStringLiteral("dst");
+inline const QString KTWCSessionManagerWithFileManagerDestinationKey = u"dst"_s;
 /// The attributes of an item, or a list of those of a folder's items.
-inline const QString KTWCSessionManagerWithFileManagerAttributesKey = QStringLiteral("att");
+inline const QString KTWCSessionManagerWithFileManagerAttributesKey = u"att"_s;
 
 /// Also gets the commands, files and contexts that aren't about the served files. Every operation is
 /// optional.
@@ -155,7 +155,7 @@ private:
     std::shared_ptr<KTNSFileManager> m_fileManager;
     Url m_fileManagerBaseURL;
     const std::shared_ptr<DispatchQueue> m_fileOperationQueue =
-        DispatchQueue::concurrent(QStringLiteral("KTWCSessionManagerWithFileManager file operations"));
+        DispatchQueue::concurrent(u"KTWCSessionManagerWithFileManager file operations"_s);
     // Guarded by the monitor.
     QHash<QString, QList<FileRequest>> m_fileRequests;
 };

@@ -20,8 +20,8 @@ KTWCSessionManagerWithFileManagerProgress::transfer() const {
 void KTWCSessionManagerWithFileManagerProgress::setTransfer(const Transfer &transfer) {
     Observation observation;
     if (transfer)
-        observation = transfer->observe(QStringLiteral("transferring"),
-            whileAlive(this, &KTWCSessionManagerWithFileManagerProgress::update));
+        observation = transfer->observe(
+            u"transferring"_s, whileAlive(this, &KTWCSessionManagerWithFileManagerProgress::update));
     {
         std::lock_guard lock(monitor());
         m_transfer = transfer;

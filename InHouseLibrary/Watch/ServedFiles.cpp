@@ -68,7 +68,7 @@ bool Files::sessionManagerProcessCommand(
         const auto delegate = this->delegate();
         if ((!delegate || !delegate->sessionManagerProcessCommand(manager, command, parameters, reply)) &&
             reply)
-            reply({}, {KTWCSessionManagerWithFileManagerErrorDomain, 0, QStringLiteral("Command not found")});
+            reply({}, {KTWCSessionManagerWithFileManagerErrorDomain, 0, u"Command not found"_s});
     }
     return true;
 }
@@ -118,7 +118,7 @@ QVariantMap Files::listing(const QString &path, Error *error) {
         return {};
     }
     m_fileManager->contentsOfDirectoryAtURL(url, error, &items);
-    return {{pathKey, path.isEmpty() ? QStringLiteral("/") : path},
+    return {{pathKey, path.isEmpty() ? u"/"_s : path},
         {attributesKey, QVariantList(items.cbegin(), items.cend())}};
 }
 

@@ -5,10 +5,10 @@
 #include "InHouseLibrary/Watch/KTWCSessionManager.h"
 
 void registerWatchClasses() {
-    registerJSONClass<KTNSSharedObject>(QStringLiteral("KTNSSharedObject"));
-    registerJSONClass<KTMPSharedNowPlayingInfoCenter>(QStringLiteral("KTMPSharedNowPlayingInfoCenter"));
+    registerJSONClass<KTNSSharedObject>(u"KTNSSharedObject"_s);
+    registerJSONClass<KTMPSharedNowPlayingInfoCenter>(u"KTMPSharedNowPlayingInfoCenter"_s);
     // Accounts ask for it, and show the watch where there is one.
-    ClassRegistry::shared().add(QStringLiteral("KTWCFileManager"), [] {
+    ClassRegistry::shared().add(u"KTWCFileManager"_s, [] {
         return KTWCSessionManager::sharedManager()->isAvailable() ? KTWCFileManager::defaultManager()
                                                                   : nullptr;
     });

@@ -53,7 +53,7 @@ Error libavError(int number, const QString &path, bool writing) {
     if (number > -4096)
         return Error::fromErrno(AVUNERROR(number), path, writing);
     return Error::cocoa(writing ? CocoaError::FileWriteUnknown : CocoaError::FileReadUnknown, path)
-        .withUserInfo(QStringLiteral("NSDebugDescription"), QString::fromUtf8(text));
+        .withUserInfo(u"NSDebugDescription"_s, QString::fromUtf8(text));
 }
 
 void setExtraData(AVCodecParameters &codec, const QByteArray &bytes) {

@@ -9,8 +9,7 @@ TempoFilter::TempoFilter(AudioFormat format, double tempo)
     AVFilterGraph *graph = m_graph.get();
     graph->nb_threads = 1;
     const QByteArray arguments =
-        QStringLiteral("time_base=1/%1:sample_rate=%1:sample_fmt=flt:channel_layout=%2c")
-            .arg(format.sampleRate)
+        u"time_base=1/%1:sample_rate=%1:sample_fmt=flt:channel_layout=%2c"_s.arg(format.sampleRate)
             .arg(format.channels)
             .toLatin1();
     avfilter_graph_create_filter(

@@ -339,10 +339,10 @@ void AudioPlayer::failWith(const Error &error) {
 void AudioPlayer::storeRate(float rate) {
     if (rate == m_rate)
         return;
-    const ChangeScope change(this, QStringLiteral("rate"));
+    const ChangeScope change(this, u"rate"_s);
     m_rate = rate;
 }
 
 void AudioPlayer::tellTime() {
-    const ChangeScope change(this, QStringLiteral("currentTime"));
+    const ChangeScope change(this, u"currentTime"_s);
 }

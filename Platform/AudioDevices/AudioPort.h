@@ -47,29 +47,29 @@ enum class StereoOrientation {
 };
 
 namespace AudioOrientation {
-inline const QString Front = QStringLiteral("Front");
-inline const QString Back = QStringLiteral("Back");
-inline const QString Bottom = QStringLiteral("Bottom");
+inline const QString Front = u"Front"_s;
+inline const QString Back = u"Back"_s;
+inline const QString Bottom = u"Bottom"_s;
 } // namespace AudioOrientation
 
 namespace AudioPolarPattern {
-inline const QString Omnidirectional = QStringLiteral("Omnidirectional");
-inline const QString Cardioid = QStringLiteral("Cardioid");
-inline const QString Stereo = QStringLiteral("Stereo");
+inline const QString Omnidirectional = u"Omnidirectional"_s;
+inline const QString Cardioid = u"Cardioid"_s;
+inline const QString Stereo = u"Stereo"_s;
 } // namespace AudioPolarPattern
 
 namespace AudioPortType {
-inline const QString BuiltInMic = QStringLiteral("AVAudioSessionPortBuiltInMic");
-inline const QString BuiltInSpeaker = QStringLiteral("AVAudioSessionPortBuiltInSpeaker");
-inline const QString BuiltInReceiver = QStringLiteral("AVAudioSessionPortBuiltInReceiver");
-inline const QString HeadsetMic = QStringLiteral("AVAudioSessionPortHeadsetMic");
-inline const QString Headphones = QStringLiteral("AVAudioSessionPortHeadphones");
-inline const QString LineIn = QStringLiteral("AVAudioSessionPortLineIn");
-inline const QString LineOut = QStringLiteral("AVAudioSessionPortLineOut");
-inline const QString Usb = QStringLiteral("AVAudioSessionPortUSBAudio");
-inline const QString Hdmi = QStringLiteral("AVAudioSessionPortHDMI");
-inline const QString BluetoothHFP = QStringLiteral("AVAudioSessionPortBluetoothHFP");
-inline const QString BluetoothA2DP = QStringLiteral("AVAudioSessionPortBluetoothA2DP");
-inline const QString BluetoothLE = QStringLiteral("AVAudioSessionPortBluetoothLE");
-inline const QString AirPlay = QStringLiteral("AVAudioSessionPortAirPlay");
+inline const QString BuiltInMic = u"AVAudioSessionPortBuiltInMic"_s;
+inline const QString BuiltInSpeaker = u"AVAudioSessionPortBuiltInSpeaker"_s;
+inline const QString BuiltInReceiver = u"AVAudioSessionPortBuiltInReceiver"_s;
+inline const QString HeadsetMic = u"AVAudioSessionPortHeadsetMic"_s;
+inline const QString Headphones = u"AVAudioSessionPortHeadphones"_s;
+inline const QString LineIn = u"AVAudioSessionPortLineIn"_s;
+inline const QString LineOut = u"AVAudioSessionPortLineOut"_s;
+inline const QString Usb = u"AVAudioSessionPortUSBAudio"_s;
+inline const QString Hdmi = u"AVAudioSessionPortHDMI"_s;
+inline const QString BluetoothHFP = u"AVAudioSessionPortBluetoothHFP"_s;
+inline const QString BluetoothA2DP = u"AVAudioSessionPortBluetoothA2DP"_s;
+inline const QString BluetoothLE = u"AVAudioSessionPortBluetoothLE"_s;
+inline const QString AirPlay = u"AVAudioSessionPortAirPlay"_s;
 } // namespace AudioPortType

@@ -66,21 +66,21 @@ std::mutex sharedMutex;
 QString nameOf(RouteChangeReason reason) {
     switch (reason) {
     case RouteChangeReason::NewDeviceAvailable:
-        return QStringLiteral("New device available");
+        return u"New device available"_s;
     case RouteChangeReason::OldDeviceUnavailable:
-        return QStringLiteral("Old device unavailable");
+        return u"Old device unavailable"_s;
     case RouteChangeReason::CategoryChange:
-        return QStringLiteral("Category change");
+        return u"Category change"_s;
     case RouteChangeReason::Override:
-        return QStringLiteral("Override");
+        return u"Override"_s;
     case RouteChangeReason::WakeFromSleep:
-        return QStringLiteral("Wake from sleep");
+        return u"Wake from sleep"_s;
     case RouteChangeReason::NoSuitableRoute:
-        return QStringLiteral("No suitable route for category");
+        return u"No suitable route for category"_s;
     case RouteChangeReason::ConfigurationChange:
-        return QStringLiteral("Configuration change");
+        return u"Configuration change"_s;
     default:
-        return QStringLiteral("Unknown");
+        return u"Unknown"_s;
     }
 }
 std::shared_ptr<AudioSession> AudioSession::shared() {
@@ -431,12 +431,12 @@ void AudioSession::noteRoute(RouteChangeReason reason, bool isNews) {
     QStringList keys;
     if (const QList<AudioPort> inputs = availableInputs(); inputs != m_availableInputs) {
         m_availableInputs = inputs;
-        keys << QStringLiteral("availableInputs");
+        keys << u"availableInputs"_s;
     }
     if (dataSources(before.inputs) != dataSources(m_route.inputs))
-        keys << QStringLiteral("inputDataSources");
+        keys << u"inputDataSources"_s;
     if (dataSources(before.outputs) != dataSources(m_route.outputs))
-        keys << QStringLiteral("outputDataSources");
+        keys << u"outputDataSources"_s;
     if (!keys.isEmpty()) {
         onMainWhileAlive(this, [keys](AudioSession &self) {
             for (const QString &key : keys)

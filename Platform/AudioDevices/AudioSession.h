@@ -4,12 +4,12 @@
 #include "Platform/Kernel/Object.h"
 
 namespace AudioCategory {
-inline const QString Ambient = QStringLiteral("AVAudioSessionCategoryAmbient");
-inline const QString SoloAmbient = QStringLiteral("AVAudioSessionCategorySoloAmbient");
-inline const QString Playback = QStringLiteral("AVAudioSessionCategoryPlayback");
-inline const QString Record = QStringLiteral("AVAudioSessionCategoryRecord");
-inline const QString PlayAndRecord = QStringLiteral("AVAudioSessionCategoryPlayAndRecord");
-inline const QString MultiRoute = QStringLiteral("AVAudioSessionCategoryMultiRoute");
+inline const QString Ambient = u"AVAudioSessionCategoryAmbient"_s;
+inline const QString SoloAmbient = u"AVAudioSessionCategorySoloAmbient"_s;
+inline const QString Playback = u"AVAudioSessionCategoryPlayback"_s;
+inline const QString Record = u"AVAudioSessionCategoryRecord"_s;
+inline const QString PlayAndRecord = u"AVAudioSessionCategoryPlayAndRecord"_s;
+inline const QString MultiRoute = u"AVAudioSessionCategoryMultiRoute"_s;
 } // namespace AudioCategory
 
 namespace AudioCategoryOption {
@@ -23,9 +23,9 @@ enum Option : unsigned {
 }
 
 namespace AudioMode {
-inline const QString Default = QStringLiteral("AVAudioSessionModeDefault");
+inline const QString Default = u"AVAudioSessionModeDefault"_s;
 /// The sound as the microphone gives it, unfiltered.
-inline const QString Measurement = QStringLiteral("AVAudioSessionModeMeasurement");
+inline const QString Measurement = u"AVAudioSessionModeMeasurement"_s;
 } // namespace AudioMode
 
 enum class RouteChangeReason {
@@ -57,23 +57,21 @@ struct AudioRoute {
 class AudioSession : public Object, private AudioDevices::Listener {
 public:
     /// Notices, and the keys of what they tell.
-    static inline const QString InterruptionNotification =
-        QStringLiteral("AVAudioSessionInterruptionNotification");
+    static inline const QString InterruptionNotification = u"AVAudioSessionInterruptionNotification"_s;
     /// True when an interruption begins.
-    static inline const QString InterruptionBeganKey = QStringLiteral("began");
+    static inline const QString InterruptionBeganKey = u"began"_s;
     /// At the beginning: whether the application was suspended then and has nothing left to interrupt.
-    static inline const QString WasSuspendedKey = QStringLiteral("wasSuspended");
+    static inline const QString WasSuspendedKey = u"wasSuspended"_s;
     /// At the end: whether to go on with what was interrupted.
-    static inline const QString ShouldResumeKey = QStringLiteral("shouldResume");
-    static inline const QString RouteChangeNotification =
-        QStringLiteral("AVAudioSessionRouteChangeNotification");
+    static inline const QString ShouldResumeKey = u"shouldResume"_s;
+    static inline const QString RouteChangeNotification = u"AVAudioSessionRouteChangeNotification"_s;
     /// The number of a RouteChangeReason. Told as well when ports come or go that aren't in use. While
     /// recording, an output that nothing is played to isn't.
-    static inline const QString RouteChangeReasonKey = QStringLiteral("reason");
+    static inline const QString RouteChangeReasonKey = u"reason"_s;
     static inline const QString ServicesWereLostNotification =
-        QStringLiteral("AVAudioSessionMediaServicesWereLostNotification");
+        u"AVAudioSessionMediaServicesWereLostNotification"_s;
     static inline const QString ServicesWereResetNotification =
-        QStringLiteral("AVAudioSessionMediaServicesWereResetNotification");
+        u"AVAudioSessionMediaServicesWereResetNotification"_s;
 
     /// The session that the application uses. Without devices until the launch has set one that has them.
     static std::shared_ptr<AudioSession> shared();

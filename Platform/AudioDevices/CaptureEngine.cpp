@@ -51,7 +51,7 @@ struct CaptureEngine::Sinks {
             try {
                 tap(portion);
             } catch (const Exception &exception) {
-                noteCaughtException(exception, u"A tap"_qs);
+                noteCaughtException(exception, u"A tap"_s);
             }
             portion.resize(whole);
         }

@@ -101,6 +101,6 @@ void tellApart(QList<PulseAudioPort> &ports) {
         ++uses[place.port.name];
     for (PulseAudioPort &place : ports) {
         if (uses.value(place.port.name) > 1 && place.port.name != place.deviceName)
-            place.port.name += QStringLiteral(" (%1)").arg(place.deviceName);
+            place.port.name += u" (%1)"_s.arg(place.deviceName);
     }
 }

@@ -98,12 +98,10 @@ private:
 };
 
 SimulatedAudioDevices::SimulatedAudioDevices()
-    : m_inputs{{.type = AudioPortType::BuiltInMic,
-          .uid = QStringLiteral("mic"),
-          .name = QStringLiteral("Microphone")}}
+    : m_inputs{{.type = AudioPortType::BuiltInMic, .uid = u"mic"_s, .name = u"Microphone"_s}}
     , m_outputs{{.type = AudioPortType::BuiltInSpeaker,
-          .uid = QStringLiteral("speaker"),
-          .name = QStringLiteral("Speaker"),
+          .uid = u"speaker"_s,
+          .name = u"Speaker"_s,
           .channels = 2}} {}
 
 SimulatedAudioDevices::~SimulatedAudioDevices() = default;

@@ -109,7 +109,7 @@ void CloudContainer::wakeWaiting() {
 
 void CloudContainer::transfersDidChange() {
     wakeWaiting();
-    ChangeScope(this, QStringLiteral("transfers"));
+    ChangeScope(this, u"transfers"_s);
 }
 
 bool CloudContainer::setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error) {

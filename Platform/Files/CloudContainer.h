@@ -76,5 +76,4 @@ private:
     Url m_folder;
 };
 
-inline const QString NSUbiquityIdentityDidChangeNotification =
-    QStringLiteral("NSUbiquityIdentityDidChangeNotification");
+inline const QString NSUbiquityIdentityDidChangeNotification = u"NSUbiquityIdentityDidChangeNotification"_s;

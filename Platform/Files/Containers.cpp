@@ -64,10 +64,10 @@ QString Containers::home() {
         const std::lock_guard lock(homeMutex);
         if (homePath.isEmpty()) {
             const QString given = qEnvironmentVariable("SONVERA_HOME");
-            homePath = !given.isEmpty()
-                           ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
-                           : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) +
-                                 QStringLiteral("/Sonvera");
+            homePath =
+                !given.isEmpty()
+                    ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
+                    : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + u"/Sonvera"_s;
             const QByteArray name = QFile::encodeName(homePath);
             struct stat info;
             if (::stat(name.constData(), &info) == 0 && (info.st_mode & 077))
@@ -80,22 +80,22 @@ QString Containers::home() {
 }
 
 QString Containers::documents() {
-    return folder(QStringLiteral("/Documents"));
+    return folder(u"/Documents"_s);
 }
 QString Containers::library() {
-    return folder(QStringLiteral("/Library"));
+    return folder(u"/Library"_s);
 }
 QString Containers::caches() {
-    return folder(QStringLiteral("/Library/Caches"));
+    return folder(u"/Library/Caches"_s);
 }
 QString Containers::temporary() {
-    return folder(QStringLiteral("/tmp"));
+    return folder(u"/tmp"_s);
 }
 
 QString Containers::group(const QString &identifier) {
     if (identifier.isEmpty() || identifier.startsWith(u'.') || identifier.contains(u'/'))
         return {};
-    const QString path = home() + QStringLiteral("/Groups/") + identifier;
+    const QString path = home() + u"/Groups/"_s + identifier;
     return hasPrivateFolder(path) ? path : QString();
 }
 

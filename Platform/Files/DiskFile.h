@@ -58,7 +58,7 @@ public:
     /// The name that the file has now, or had last: others may move it, or put another in its place.
     QString currentPath() const;
     /// A path that leads to this very file while it is open, whatever others put into its place.
-    QString lastingPath() const { return QStringLiteral("/proc/self/fd/%1").arg(m_descriptor); }
+    QString lastingPath() const { return u"/proc/self/fd/%1"_s.arg(m_descriptor); }
     /// Not when somebody has deleted it, or put another file in its place; then it lasts until it's closed.
     bool hasName() const;
     int descriptor() const { return m_descriptor; }

@@ -759,7 +759,7 @@ void FileManager::removeUnfinishedItems() {
 
 bool setAside(const QString &path, Error *error) {
     const QString file = textOf(behindLinks(systemPath(path)));
-    const QString name = file + QStringLiteral(".damaged");
+    const QString name = file + u".damaged"_s;
     Error problem;
     bool isMoved = FileManager::defaultManager().moveItem(file, name, &problem);
     for (int number = 2; !isMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);

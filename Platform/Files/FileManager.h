@@ -12,28 +12,28 @@
 
 /// Keys and values of file attributes.
 namespace FileAttribute {
-inline const QString type = QStringLiteral("NSFileType");
-inline const QString size = QStringLiteral("NSFileSize");
-inline const QString modificationDate = QStringLiteral("NSFileModificationDate");
-inline const QString creationDate = QStringLiteral("NSFileCreationDate");
-inline const QString permissions = QStringLiteral("NSFilePosixPermissions");
-inline const QString ownerID = QStringLiteral("NSFileOwnerAccountID");
-inline const QString groupID = QStringLiteral("NSFileGroupOwnerAccountID");
-inline const QString referenceCount = QStringLiteral("NSFileReferenceCount");
-inline const QString fileNumber = QStringLiteral("NSFileSystemFileNumber");
-inline const QString extensionHidden = QStringLiteral("NSFileExtensionHidden");
-inline const QString extendedAttributes = QStringLiteral("NSFileExtendedAttributes");
-inline const QString protection = QStringLiteral("NSFileProtectionKey");
-inline const QString systemSize = QStringLiteral("NSFileSystemSize");
-inline const QString systemFreeSize = QStringLiteral("NSFileSystemFreeSize");
+inline const QString type = u"NSFileType"_s;
+inline const QString size = u"NSFileSize"_s;
+inline const QString modificationDate = u"NSFileModificationDate"_s;
+inline const QString creationDate = u"NSFileCreationDate"_s;
+inline const QString permissions = u"NSFilePosixPermissions"_s;
+inline const QString ownerID = u"NSFileOwnerAccountID"_s;
+inline const QString groupID = u"NSFileGroupOwnerAccountID"_s;
+inline const QString referenceCount = u"NSFileReferenceCount"_s;
+inline const QString fileNumber = u"NSFileSystemFileNumber"_s;
+inline const QString extensionHidden = u"NSFileExtensionHidden"_s;
+inline const QString extendedAttributes = u"NSFileExtendedAttributes"_s;
+inline const QString protection = u"NSFileProtectionKey"_s;
+inline const QString systemSize = u"NSFileSystemSize"_s;
+inline const QString systemFreeSize = u"NSFileSystemFreeSize"_s;
 
-inline const QString typeRegular = QStringLiteral("NSFileTypeRegular");
-inline const QString typeDirectory = QStringLiteral("NSFileTypeDirectory");
-inline const QString typeSymbolicLink = QStringLiteral("NSFileTypeSymbolicLink");
-inline const QString typeSocket = QStringLiteral("NSFileTypeSocket");
-inline const QString typeCharacterSpecial = QStringLiteral("NSFileTypeCharacterSpecial");
-inline const QString typeBlockSpecial = QStringLiteral("NSFileTypeBlockSpecial");
-inline const QString typeUnknown = QStringLiteral("NSFileTypeUnknown");
+inline const QString typeRegular = u"NSFileTypeRegular"_s;
+inline const QString typeDirectory = u"NSFileTypeDirectory"_s;
+inline const QString typeSymbolicLink = u"NSFileTypeSymbolicLink"_s;
+inline const QString typeSocket = u"NSFileTypeSocket"_s;
+inline const QString typeCharacterSpecial = u"NSFileTypeCharacterSpecial"_s;
+inline const QString typeBlockSpecial = u"NSFileTypeBlockSpecial"_s;
+inline const QString typeUnknown = u"NSFileTypeUnknown"_s;
 
 inline bool isFolder(const QVariantMap &attributes) {
     return attributes.value(type) == typeDirectory;

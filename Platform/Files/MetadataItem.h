@@ -6,16 +6,16 @@
 #include <QVariantMap>
 
 // Names under which metadata and predicates know the properties of an item.
-inline const QString NSMetadataItemURLKey = QStringLiteral("kMDItemURL");
-inline const QString NSMetadataItemPathKey = QStringLiteral("kMDItemPath");
-inline const QString NSMetadataItemFSNameKey = QStringLiteral("kMDItemFSName");
-inline const QString NSMetadataItemDisplayNameKey = QStringLiteral("kMDItemDisplayName");
-inline const QString NSMetadataItemContentTypeKey = QStringLiteral("kMDItemContentType");
+inline const QString NSMetadataItemURLKey = u"kMDItemURL"_s;
+inline const QString NSMetadataItemPathKey = u"kMDItemPath"_s;
+inline const QString NSMetadataItemFSNameKey = u"kMDItemFSName"_s;
+inline const QString NSMetadataItemDisplayNameKey = u"kMDItemDisplayName"_s;
+inline const QString NSMetadataItemContentTypeKey = u"kMDItemContentType"_s;
 /// The type and all that it is a kind of.
-inline const QString NSMetadataItemContentTypeTreeKey = QStringLiteral("kMDItemContentTypeTree");
-inline const QString NSMetadataItemFSSizeKey = QStringLiteral("kMDItemFSSize");
-inline const QString NSMetadataItemFSCreationDateKey = QStringLiteral("kMDItemFSCreationDate");
-inline const QString NSMetadataItemFSContentChangeDateKey = QStringLiteral("kMDItemFSContentChangeDate");
+inline const QString NSMetadataItemContentTypeTreeKey = u"kMDItemContentTypeTree"_s;
+inline const QString NSMetadataItemFSSizeKey = u"kMDItemFSSize"_s;
+inline const QString NSMetadataItemFSCreationDateKey = u"kMDItemFSCreationDate"_s;
+inline const QString NSMetadataItemFSContentChangeDateKey = u"kMDItemFSContentChangeDate"_s;
 
 /// What is known of an item, by the names above. A predicate over them can be asked about it.
 class MetadataItem : public Object {

@@ -131,7 +131,7 @@ bool MetadataQuery::start() {
     if (!container || container->identityToken().isNull())
         return false;
     Observation transfers =
-        container->observe(QStringLiteral("transfers"), whileAlive(this, &MetadataQuery::scheduleUpdate));
+        container->observe(u"transfers"_s, whileAlive(this, &MetadataQuery::scheduleUpdate));
     {
         const std::lock_guard lock(monitor());
         if (m_container)

@@ -11,30 +11,26 @@ class DispatchQueue;
 
 // Further properties of the cloud container's items. Percentages go to 100.
 inline const QString NSMetadataUbiquitousItemDownloadingStatusKey =
-    QStringLiteral("NSMetadataUbiquitousItemDownloadingStatusKey");
+    u"NSMetadataUbiquitousItemDownloadingStatusKey"_s;
 inline const QString NSMetadataUbiquitousItemDownloadingStatusCurrent =
-    QStringLiteral("NSMetadataUbiquitousItemDownloadingStatusCurrent");
+    u"NSMetadataUbiquitousItemDownloadingStatusCurrent"_s;
 inline const QString NSMetadataUbiquitousItemDownloadingStatusNotDownloaded =
-    QStringLiteral("NSMetadataUbiquitousItemDownloadingStatusNotDownloaded");
+    u"NSMetadataUbiquitousItemDownloadingStatusNotDownloaded"_s;
 inline const QString NSMetadataUbiquitousItemPercentDownloadedKey =
-    QStringLiteral("NSMetadataUbiquitousItemPercentDownloadedKey");
-inline const QString NSMetadataUbiquitousItemIsDownloadingKey =
-    QStringLiteral("NSMetadataUbiquitousItemIsDownloadingKey");
+    u"NSMetadataUbiquitousItemPercentDownloadedKey"_s;
+inline const QString NSMetadataUbiquitousItemIsDownloadingKey = u"NSMetadataUbiquitousItemIsDownloadingKey"_s;
 inline const QString NSMetadataUbiquitousItemDownloadingErrorKey =
-    QStringLiteral("NSMetadataUbiquitousItemDownloadingErrorKey");
-inline const QString NSMetadataUbiquitousItemIsUploadedKey =
-    QStringLiteral("NSMetadataUbiquitousItemIsUploadedKey");
+    u"NSMetadataUbiquitousItemDownloadingErrorKey"_s;
+inline const QString NSMetadataUbiquitousItemIsUploadedKey = u"NSMetadataUbiquitousItemIsUploadedKey"_s;
 inline const QString NSMetadataUbiquitousItemPercentUploadedKey =
-    QStringLiteral("NSMetadataUbiquitousItemPercentUploadedKey");
-inline const QString NSMetadataUbiquitousItemIsUploadingKey =
-    QStringLiteral("NSMetadataUbiquitousItemIsUploadingKey");
+    u"NSMetadataUbiquitousItemPercentUploadedKey"_s;
+inline const QString NSMetadataUbiquitousItemIsUploadingKey = u"NSMetadataUbiquitousItemIsUploadingKey"_s;
 inline const QString NSMetadataUbiquitousItemUploadingErrorKey =
-    QStringLiteral("NSMetadataUbiquitousItemUploadingErrorKey");
+    u"NSMetadataUbiquitousItemUploadingErrorKey"_s;
 
 inline const QString NSMetadataQueryDidFinishGatheringNotification =
-    QStringLiteral("NSMetadataQueryDidFinishGatheringNotification");
-inline const QString NSMetadataQueryDidUpdateNotification =
-    QStringLiteral("NSMetadataQueryDidUpdateNotification");
+    u"NSMetadataQueryDidFinishGatheringNotification"_s;
+inline const QString NSMetadataQueryDidUpdateNotification = u"NSMetadataQueryDidUpdateNotification"_s;
 
 /// A search among the items of the cloud container, whether they are on this device or not. Hidden files are
 /// other files' unfinished forms and are never found.

@@ -22,20 +22,20 @@ bool conforms(const QString &type, const QString &general);
 } // namespace TypeRegistry
 
 namespace TypeIdentifier {
-inline const QString item = QStringLiteral("public.item");
-inline const QString data = QStringLiteral("public.data");
-inline const QString directory = QStringLiteral("public.directory");
-inline const QString folder = QStringLiteral("public.folder");
-inline const QString text = QStringLiteral("public.text");
-inline const QString plainText = QStringLiteral("public.plain-text");
-inline const QString image = QStringLiteral("public.image");
-inline const QString jpeg = QStringLiteral("public.jpeg");
-inline const QString png = QStringLiteral("public.png");
-inline const QString audio = QStringLiteral("public.audio");
-inline const QString movie = QStringLiteral("public.movie");
-inline const QString pdf = QStringLiteral("com.adobe.pdf");
-inline const QString spreadsheet = QStringLiteral("public.spreadsheet");
-inline const QString presentation = QStringLiteral("public.presentation");
-inline const QString url = QStringLiteral("public.url");
-inline const QString fileUrl = QStringLiteral("public.file-url");
+inline const QString item = u"public.item"_s;
+inline const QString data = u"public.data"_s;
+inline const QString directory = u"public.directory"_s;
+inline const QString folder = u"public.folder"_s;
+inline const QString text = u"public.text"_s;
+inline const QString plainText = u"public.plain-text"_s;
+inline const QString image = u"public.image"_s;
+inline const QString jpeg = u"public.jpeg"_s;
+inline const QString png = u"public.png"_s;
+inline const QString audio = u"public.audio"_s;
+inline const QString movie = u"public.movie"_s;
+inline const QString pdf = u"com.adobe.pdf"_s;
+inline const QString spreadsheet = u"public.spreadsheet"_s;
+inline const QString presentation = u"public.presentation"_s;
+inline const QString url = u"public.url"_s;
+inline const QString fileUrl = u"public.file-url"_s;
 } // namespace TypeIdentifier

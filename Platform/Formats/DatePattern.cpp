@@ -87,7 +87,7 @@ DatePattern DatePattern::styled(Style date, Style time, const QString &locale, c
     auto d = std::make_shared<Private>();
     d->followsDevice = timeZone.isEmpty();
     UErrorCode status = U_ZERO_ERROR;
-    const QString zone = d->followsDevice ? QStringLiteral("UTC") : timeZone;
+    const QString zone = d->followsDevice ? u"UTC"_s : timeZone;
     const bool isPattern = date == Style::None && time == Style::None;
     d->formatter =
         udat_open(isPattern ? UDAT_PATTERN : styles[int(time)], isPattern ? UDAT_PATTERN : styles[int(date)],

@@ -6,8 +6,8 @@
 
 namespace {
 DatePattern pattern(const char *zone) {
-    return DatePattern(QStringLiteral("EEE', 'dd' 'MMM' 'yyyy' 'HH:mm:ss' ") + QString::fromLatin1(zone),
-        QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    return DatePattern(
+        u"EEE', 'dd' 'MMM' 'yyyy' 'HH:mm:ss' "_s + QString::fromLatin1(zone), u"en_US_POSIX"_s, u"UTC"_s);
 }
 } // namespace
 
@@ -23,16 +23,14 @@ QString httpDateText(Date date) {
 
 std::optional<Date> readHttpDate(const QString &text) {
     // Nearly all are written so, and Qt reads them much faster than patterns do.
-    const QDateTime usual =
-        text.endsWith(u" GMT")
-            ? QDateTime::fromString(text.chopped(3) + QStringLiteral("+0000"), Qt::RFC2822Date)
-        : text.endsWith(u'Z') ? QDateTime::fromString(text, Qt::ISODate)
-                              : QDateTime();
+    const QDateTime usual = text.endsWith(u" GMT")
+                                ? QDateTime::fromString(text.chopped(3) + u"+0000"_s, Qt::RFC2822Date)
+                            : text.endsWith(u'Z') ? QDateTime::fromString(text, Qt::ISODate)
+                                                  : QDateTime();
     if (usual.isValid())
         return Date::fromDateTime(usual);
     static const DatePattern reading = pattern("'zzz");
-    static const DatePattern standard(
-        QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    static const DatePattern standard(u"yyyy-MM-dd'T'HH:mm:ssZ"_s, u"en_US_POSIX"_s, u"UTC"_s);
     const std::optional<Date> date = reading.date(text);
     return date ? date : standard.date(text);
 }

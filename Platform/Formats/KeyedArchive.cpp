@@ -12,12 +12,12 @@
 // objects themselves; any other object is a map of its fields with a reference to the description of its
 // class. References are numbers in the list. "$top" tells where to begin.
 
-const QString Archivable::purpose = QStringLiteral("archive");
+const QString Archivable::purpose = u"archive"_s;
 
 namespace {
 
-const QString classKey = QStringLiteral("$class");
-const QString nothing = QStringLiteral("$null");
+const QString classKey = u"$class"_s;
+const QString nothing = u"$null"_s;
 
 /// Names that begin with "$" belong to the format.
 QString fieldKey(const QString &key) {
@@ -34,9 +34,8 @@ public:
         if (m_hasFailed)
             return {};
         return PropertyList::write(
-            QVariantMap{{QStringLiteral("$version"), 100000},
-                {QStringLiteral("$archiver"), QStringLiteral("NSKeyedArchiver")},
-                {QStringLiteral("$top"), top}, {QStringLiteral("$objects"), m_objects}},
+            QVariantMap{{u"$version"_s, 100000}, {u"$archiver"_s, u"NSKeyedArchiver"_s}, {u"$top"_s, top},
+                {u"$objects"_s, m_objects}},
             PropertyList::Format::Binary, m_error);
     }
 
@@ -64,9 +63,8 @@ private:
         const auto known = m_classes.constFind(name);
         if (known != m_classes.cend())
             return *known;
-        return *m_classes.insert(
-            name, add(QVariantMap{{QStringLiteral("$classname"), name},
-                      {QStringLiteral("$classes"), QStringList{name, QStringLiteral("NSObject")}}}));
+        return *m_classes.insert(name,
+            add(QVariantMap{{u"$classname"_s, name}, {u"$classes"_s, QStringList{name, u"NSObject"_s}}}));
     }
 
     QVariant addObject(const char *className, QVariantMap fields) {
@@ -91,17 +89,16 @@ private:
         if (isNullValue(value))
             return addObject("NSNull", {});
         if (isDate(value))
-            return addObject("NSDate", {{QStringLiteral("NS.time"), value.value<Date>().secondsSince2001()}});
+            return addObject("NSDate", {{u"NS.time"_s, value.value<Date>().secondsSince2001()}});
         if (value.metaType() == QMetaType::fromType<Url>())
-            return addObject(
-                "NSURL", {{QStringLiteral("NS.base"), reference({})},
-                             {QStringLiteral("NS.relative"), reference(value.value<Url>().toString())}});
+            return addObject("NSURL", {{u"NS.base"_s, reference({})},
+                                          {u"NS.relative"_s, reference(value.value<Url>().toString())}});
         if (m_depth >= BinaryPropertyList::maximumDepth)
             return refuse();
         ++m_depth;
         QVariant result;
         if (isList(value))
-            result = addObject("NSArray", {{QStringLiteral("NS.objects"), references(value.toList())}});
+            result = addObject("NSArray", {{u"NS.objects"_s, references(value.toList())}});
         else if (isMap(value))
             result = addMap(value.toMap());
         else if (const ObjectPointer object = objectOf(value); dynamic_cast<Archivable *>(object.get()))
@@ -116,8 +113,7 @@ private:
         QVariantList keys;
         for (auto pair = map.cbegin(); pair != map.cend(); ++pair)
             keys.append(addText(pair.key()));
-        return addObject("NSDictionary",
-            {{QStringLiteral("NS.keys"), keys}, {QStringLiteral("NS.objects"), references(map.values())}});
+        return addObject("NSDictionary", {{u"NS.keys"_s, keys}, {u"NS.objects"_s, references(map.values())}});
     }
 
     QVariant addArchivable(const ObjectPointer &object) {
@@ -156,7 +152,7 @@ std::optional<quint64> referenceIn(const QVariant &value) {
         return value.value<ArchiveReference>().index;
     if (isMap(value)) {
         const QVariantMap map = value.toMap();
-        const QVariant index = map.value(QStringLiteral("CF$UID"));
+        const QVariant index = map.value(u"CF$UID"_s);
         if (map.size() == 1 && isInteger(index))
             return index.toULongLong();
     }
@@ -235,20 +231,20 @@ private:
         if (!classIndex || *classIndex >= quint64(m_source.size()))
             return corrupt();
         const QVariantMap description = m_source[*classIndex].toMap();
-        QStringList names{description.value(QStringLiteral("$classname")).toString()};
-        names += description.value(QStringLiteral("$classhints")).toStringList();
+        QStringList names{description.value(u"$classname"_s).toString()};
+        names += description.value(u"$classhints"_s).toStringList();
         for (const QString &name : names) {
             if (m_allowed.contains(name) && ClassRegistry::shared().contains(name, Archivable::purpose))
                 return buildObject(name, fields, place);
         }
         // Platform types are also archived under the names of their subclasses.
-        names += description.value(QStringLiteral("$classes")).toStringList();
+        names += description.value(u"$classes"_s).toStringList();
         for (const QString &name : names) {
             if (const auto builder = builders().constFind(name); builder != builders().cend())
                 return (this->**builder)(fields);
         }
         fail(Error(CocoaErrorDomain, CocoaError::CoderReadCorrupt,
-            QStringLiteral("The class \"%1\" is not expected in this archive.").arg(names.first())));
+            u"The class \"%1\" is not expected in this archive."_s.arg(names.first())));
         return {};
     }
 
@@ -270,22 +266,22 @@ private:
     using Builder = Item (Reader::*)(const QVariantMap &);
     static const QHash<QString, Builder> &builders() {
         static const QHash<QString, Builder> builders{
-            {QStringLiteral("NSString"), &Reader::buildText},
-            {QStringLiteral("NSData"), &Reader::buildData},
-            {QStringLiteral("NSDate"), &Reader::buildDate},
-            {QStringLiteral("NSURL"), &Reader::buildUrl},
-            {QStringLiteral("NSNull"), &Reader::buildNull},
-            {QStringLiteral("NSArray"), &Reader::buildList},
-            {QStringLiteral("NSSet"), &Reader::buildList},
-            {QStringLiteral("NSOrderedSet"), &Reader::buildList},
-            {QStringLiteral("NSDictionary"), &Reader::buildMap},
+            {u"NSString"_s, &Reader::buildText},
+            {u"NSData"_s, &Reader::buildData},
+            {u"NSDate"_s, &Reader::buildDate},
+            {u"NSURL"_s, &Reader::buildUrl},
+            {u"NSNull"_s, &Reader::buildNull},
+            {u"NSArray"_s, &Reader::buildList},
+            {u"NSSet"_s, &Reader::buildList},
+            {u"NSOrderedSet"_s, &Reader::buildList},
+            {u"NSDictionary"_s, &Reader::buildMap},
         };
         return builders;
     }
 
     Item buildText(const QVariantMap &fields) {
-        const QVariant text = fields.value(QStringLiteral("NS.string"));
-        const QVariant bytes = fields.value(QStringLiteral("NS.bytes"));
+        const QVariant text = fields.value(u"NS.string"_s);
+        const QVariant bytes = fields.value(u"NS.bytes"_s);
         const Item item = resolve(text.isValid() ? text : bytes);
         return isData(item.value)   ? Item{QString::fromUtf8(item.value.toByteArray())}
                : isText(item.value) ? item
@@ -293,19 +289,19 @@ private:
     }
 
     Item buildData(const QVariantMap &fields) {
-        const QVariant data = fields.value(QStringLiteral("NS.data"));
-        const Item item = resolve(data.isValid() ? data : fields.value(QStringLiteral("NS.bytes")));
+        const QVariant data = fields.value(u"NS.data"_s);
+        const Item item = resolve(data.isValid() ? data : fields.value(u"NS.bytes"_s));
         return isData(item.value) ? item : corrupt();
     }
 
     Item buildDate(const QVariantMap &fields) {
-        const QVariant seconds = fields.value(QStringLiteral("NS.time"));
+        const QVariant seconds = fields.value(u"NS.time"_s);
         return isNumber(seconds) ? Item{QVariant::fromValue(Date(seconds.toDouble()))} : corrupt();
     }
 
     Item buildUrl(const QVariantMap &fields) {
-        const QVariant base = resolve(fields.value(QStringLiteral("NS.base"))).value;
-        const QVariant relative = resolve(fields.value(QStringLiteral("NS.relative"))).value;
+        const QVariant base = resolve(fields.value(u"NS.base"_s)).value;
+        const QVariant relative = resolve(fields.value(u"NS.relative"_s)).value;
         if (!isText(relative))
             return corrupt();
         const Url url = base.metaType() == QMetaType::fromType<Url>()
@@ -340,7 +336,7 @@ private:
     Item buildList(const QVariantMap &fields) {
         QVariantList list;
         Item result;
-        for (const QVariant &field : elements(fields, QStringLiteral("NS.object"))) {
+        for (const QVariant &field : elements(fields, u"NS.object"_s)) {
             const Item element = resolve(field);
             if (!addTo(result, element))
                 return {};
@@ -352,8 +348,8 @@ private:
     }
 
     Item buildMap(const QVariantMap &fields) {
-        const QVariantList keys = elements(fields, QStringLiteral("NS.key"));
-        const QVariantList values = elements(fields, QStringLiteral("NS.object"));
+        const QVariantList keys = elements(fields, u"NS.key"_s);
+        const QVariantList values = elements(fields, u"NS.object"_s);
         if (keys.size() != values.size())
             return corrupt();
         QVariantMap map;
@@ -390,8 +386,8 @@ QVariant KeyedArchive::unarchive(
     const QByteArray &data, const QStringList &allowedClasses, const QString &rootKey, Error *error) {
     Error damage;
     const QVariantMap archive = PropertyList::read(data, &damage).toMap();
-    const QVariantList objects = archive.value(QStringLiteral("$objects")).toList();
-    const QVariant top = archive.value(QStringLiteral("$top"));
+    const QVariantList objects = archive.value(u"$objects"_s).toList();
+    const QVariant top = archive.value(u"$top"_s);
     if (damage || objects.isEmpty() || !isMap(top)) {
         fail(error, Error::cocoa(CocoaError::CoderReadCorrupt).withUnderlying(damage));
         return {};

@@ -44,7 +44,7 @@ public:
 /// Keyed archives: binary property lists of objects that refer to each other. An object that is reached twice
 /// is stored once. Archives that other programs wrote in this format are read.
 namespace KeyedArchive {
-inline const QString defaultRootKey = QStringLiteral("root");
+inline const QString defaultRootKey = u"root"_s;
 
 QByteArray archive(const QVariant &value, const QString &rootKey = defaultRootKey, Error *error = nullptr);
 /// Builds only Archivable classes named in `allowedClasses`; any other class in the archive is an error, the

@@ -38,7 +38,7 @@ QString textFromRichTextFormat(const QByteArray &data) {
         {"cell", u'\t'}, {"row", u'\n'}, {"page", u'\n'}, {"sect", u'\n'}, {"emdash", char16_t(0x2014)},
         {"endash", char16_t(0x2013)}, {"bullet", char16_t(0x2022)}, {"lquote", char16_t(0x2018)},
         {"rquote", char16_t(0x2019)}, {"ldblquote", char16_t(0x201c)}, {"rdblquote", char16_t(0x201d)}};
-    QString text = QStringLiteral("");
+    QString text = u""_s;
     std::vector<Group> groups{Group()};
     int skipped = 0;
     const auto append = [&](QChar character) {

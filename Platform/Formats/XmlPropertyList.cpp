@@ -27,7 +27,7 @@ QString escaped(const QString &text) {
     if (std::any_of(text.begin(), text.end(), isForbidden) || !text.isValidUtf16())
         throw Refused();
     // A bare carriage return would be read as a line feed.
-    return text.toHtmlEscaped().replace(u'\r', QStringLiteral("&#13;"));
+    return text.toHtmlEscaped().replace(u'\r', u"&#13;"_s);
 }
 
 // Qt's calendar has no year 0, in which the distant past lies.
@@ -47,8 +47,7 @@ QString dateText(Date date) {
 
 Date dateOf(const QString &text) {
     using namespace std::chrono;
-    static const QRegularExpression form(
-        QStringLiteral("^(\\d{4})-(\\d\\d)-(\\d\\d)T(\\d\\d):(\\d\\d):(\\d\\d)Z$"));
+    static const QRegularExpression form(u"^(\\d{4})-(\\d\\d)-(\\d\\d)T(\\d\\d):(\\d\\d):(\\d\\d)Z$"_s);
     const QRegularExpressionMatch match = form.match(text);
     const auto part = [&](int index) { return match.captured(index).toInt(); };
     const year_month_day day(year(part(1)), month(part(2)), std::chrono::day(part(3)));
@@ -59,39 +58,38 @@ Date dateOf(const QString &text) {
 }
 
 void append(QString &out, const QString &name, const QString &content) {
-    out += u'<' + name + u'>' + content + QStringLiteral("</") + name + QStringLiteral(">\n");
+    out += u'<' + name + u'>' + content + u"</"_s + name + u">\n"_s;
 }
 
 void append(QString &out, const QVariant &value, int depth) {
     out += QString(depth, u'\t');
     if (isText(value)) {
-        append(out, QStringLiteral("string"), escaped(value.toString()));
+        append(out, u"string"_s, escaped(value.toString()));
     } else if (isData(value)) {
-        append(out, QStringLiteral("data"), QString::fromLatin1(value.toByteArray().toBase64()));
+        append(out, u"data"_s, QString::fromLatin1(value.toByteArray().toBase64()));
     } else if (isBoolean(value)) {
-        out += value.toBool() ? QStringLiteral("<true/>\n") : QStringLiteral("<false/>\n");
+        out += value.toBool() ? u"<true/>\n"_s : u"<false/>\n"_s;
     } else if (isInteger(value)) {
-        append(out, QStringLiteral("integer"), value.toString());
+        append(out, u"integer"_s, value.toString());
     } else if (isReal(value)) {
-        append(out, QStringLiteral("real"),
-            QString::number(value.toDouble(), 'g', QLocale::FloatingPointShortest));
+        append(out, u"real"_s, QString::number(value.toDouble(), 'g', QLocale::FloatingPointShortest));
     } else if (isDate(value)) {
-        append(out, QStringLiteral("date"), dateText(value.value<Date>()));
+        append(out, u"date"_s, dateText(value.value<Date>()));
     } else if ((isList(value) || isMap(value)) && depth < BinaryPropertyList::maximumDepth) {
-        const QString name = isMap(value) ? QStringLiteral("dict>\n") : QStringLiteral("array>\n");
+        const QString name = isMap(value) ? u"dict>\n"_s : u"array>\n"_s;
         out += u'<' + name;
         if (isMap(value)) {
             const QVariantMap map = value.toMap();
             for (auto pair = map.cbegin(); pair != map.cend(); ++pair) {
                 out += QString(depth + 1, u'\t');
-                append(out, QStringLiteral("key"), escaped(pair.key()));
+                append(out, u"key"_s, escaped(pair.key()));
                 append(out, pair.value(), depth + 1);
             }
         } else {
             for (const QVariant &element : value.toList())
                 append(out, element, depth + 1);
         }
-        out += QString(depth, u'\t') + QStringLiteral("</") + name;
+        out += QString(depth, u'\t') + u"</"_s + name;
     } else {
         throw Refused();
     }
@@ -178,8 +176,7 @@ private:
 
     static QVariant real(QString text) {
         bool isSound = false;
-        const double number =
-            text.replace(QStringLiteral("infinity"), QStringLiteral("inf")).toDouble(&isSound);
+        const double number = text.replace(u"infinity"_s, u"inf"_s).toDouble(&isSound);
         check(isSound);
         return number;
     }
@@ -191,12 +188,12 @@ private:
 
 QByteArray XmlPropertyList::write(const QVariant &value, Error *error) {
     try {
-        QString out = QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
-                                     "<!DOCTYPE plist PUBLIC \"-//Apple//DTD PLIST 1.0//EN\" "
-                                     "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">\n"
-                                     "<plist version=\"1.0\">\n");
+        QString out = u"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+                      "<!DOCTYPE plist PUBLIC \"-//Apple//DTD PLIST 1.0//EN\" "
+                      "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">\n"
+                      "<plist version=\"1.0\">\n"_s;
         append(out, value, 0);
-        return (out + QStringLiteral("</plist>\n")).toUtf8();
+        return (out + u"</plist>\n"_s).toUtf8();
     } catch (const Refused &) {
         fail(error, Error::cocoa(CocoaError::PropertyListWriteInvalid));
         return {};

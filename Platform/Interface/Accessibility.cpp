@@ -27,7 +27,7 @@ public:
         // The bus carries a value only as a number; its words travel here.
         QStringList parts{control()->accessibleValue(), control()->accessibleDescription()};
         parts.removeAll(QString());
-        return parts.join(QStringLiteral(", "));
+        return parts.join(u", "_s);
     }
     QAccessible::State state() const override {
         auto state = QAccessibleWidget::state();

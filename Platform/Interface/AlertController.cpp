@@ -14,7 +14,7 @@
 #include <QScrollBar>
 #include <QScroller>
 
-const QString AlertAction::enabledKey = QStringLiteral("enabled");
+const QString AlertAction::enabledKey = u"enabled"_s;
 
 namespace {
 constexpr int Width = 340, LeastWidth = 160, WidthWithView = 414, Margin = 20, ActionHeight = 44,

@@ -3,7 +3,7 @@
 #include "Platform/Interface/ObservationAdaptor.h"
 
 namespace {
-const QString changeKey = QStringLiteral("appearance");
+const QString changeKey = u"appearance"_s;
 constexpr char ownViewProperty[] = "BarButtonItem";
 } // namespace
 

@@ -36,7 +36,7 @@ QByteArray sourceOf(const QString &file) {
     static QHash<QString, QByteArray> read;
     auto found = read.constFind(file);
     if (found == read.constEnd()) {
-        QFile picture(QStringLiteral("/usr/share/bootstrap-icons/svg/%1.svg").arg(file));
+        QFile picture(u"/usr/share/bootstrap-icons/svg/%1.svg"_s.arg(file));
         const bool isOpen = !file.contains('/') && picture.open(QIODevice::ReadOnly);
         if (!isOpen)
             qWarning("There is no icon \"%s\"", qPrintable(file));
@@ -109,7 +109,7 @@ private:
 
 QPixmap Icon::pixmap(const QString &name, int size, const QColor &color, double devicePixelRatio) {
     const int pixels = int(std::ceil(size * devicePixelRatio));
-    const QString key = QStringLiteral("Icon %1 %2 %3").arg(name).arg(pixels).arg(color.rgba(), 0, 16);
+    const QString key = u"Icon %1 %2 %3"_s.arg(name).arg(pixels).arg(color.rgba(), 0, 16);
     QPixmap result;
     if (!QPixmapCache::find(key, &result)) {
         result = QPixmap(pixels, pixels);

@@ -46,12 +46,10 @@ void drawMenuItem(const QStyleOptionMenuItem &item, QPainter &painter) {
         isEnabled ? QIcon::Normal : QIcon::Disabled);
     const QRect end = square(place(item.rect.width() - ItemPadding - IconSize, IconSize));
     if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
-        Icon::draw(painter,
-            item.direction == Qt::RightToLeft ? QStringLiteral("chevron-left")
-                                              : QStringLiteral("chevron-right"),
+        Icon::draw(painter, item.direction == Qt::RightToLeft ? u"chevron-left"_s : u"chevron-right"_s,
             QRectF(end).adjusted(2, 2, -2, -2), Theme::color(Theme::Color::TertiaryLabel));
     else if (item.checked)
-        Icon::draw(painter, QStringLiteral("check-lg"), end, Theme::color(Theme::Color::Accent));
+        Icon::draw(painter, u"check-lg"_s, end, Theme::color(Theme::Color::Accent));
 
     const int before = leadingWidth(item);
     const QRect text = place(before, item.rect.width() - before - trailingWidth(item));
@@ -67,7 +65,7 @@ void drawMenuItem(const QStyleOptionMenuItem &item, QPainter &painter) {
 } // namespace
 
 InterfaceStyle::InterfaceStyle()
-    : QProxyStyle(QStringLiteral("Fusion")) {}
+    : QProxyStyle(u"Fusion"_s) {}
 
 int InterfaceStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const {
     switch (metric) {

@@ -4,6 +4,6 @@
 #include "Platform/Settings/ResourceFolder.h"
 
 QString interfaceText(const char *key) {
-    static const auto bundle = Bundle::bundleWithPath(resourceFolder() + QStringLiteral("/KTLibrary.bundle"));
+    static const auto bundle = Bundle::bundleWithPath(resourceFolder() + u"/KTLibrary.bundle"_s);
     return bundle ? bundle->localizedString(QString::fromLatin1(key)) : QString::fromLatin1(key);
 }

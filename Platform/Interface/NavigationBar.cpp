@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-const QString NavigationItem::appearanceKey = QStringLiteral("appearance");
+const QString NavigationItem::appearanceKey = u"appearance"_s;
 
 namespace {
 // The grounds of buttons begin at the outer margin; their touch areas reach a little further.
@@ -78,8 +78,7 @@ void NavigationBar::rebuild() {
     if (m_back && !m_item->hidesBackButton() && m_item->leftItems().isEmpty()) {
         const QString name = m_backTitle.isEmpty() ? interfaceText("BackButtonTitle") : m_backTitle;
         auto *back = new Button(name, Button::Look::Plain, this);
-        back->setIcon(layoutDirection() == Qt::RightToLeft ? QStringLiteral("chevron-right")
-                                                           : QStringLiteral("chevron-left"));
+        back->setIcon(layoutDirection() == Qt::RightToLeft ? u"chevron-right"_s : u"chevron-left"_s);
         back->setIconSize(BackIconSize);
         back->addHandler(Control::PrimaryAction, [go = m_back] { go(); });
         m_left << back;

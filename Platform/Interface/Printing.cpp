@@ -26,7 +26,7 @@ QString textOf(const QByteArray &data) {
 /// Pages of texts are laid out by themselves, so each text has the printer alone.
 bool layOutText(QTextDocument &document, const QString &path, Error *error) {
     const QString suffix = QFileInfo(path).suffix().toLower();
-    const QString file = suffix == QLatin1String("rtfd") ? path + QStringLiteral("/TXT.rtf") : path;
+    const QString file = suffix == QLatin1String("rtfd") ? path + u"/TXT.rtf"_s : path;
     Error reading;
     const QByteArray data = FileManager::defaultManager().contentsOfFile(file, &reading);
     if (reading) {

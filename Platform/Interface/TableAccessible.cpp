@@ -221,7 +221,7 @@ QString TableAccessible::surroundingsOf(const IndexPath &path) const {
     if (path.row == table()->numberOfRows(path.section) - 1)
         parts << section.footer;
     parts.removeAll(QString());
-    return parts.join(QStringLiteral(", "));
+    return parts.join(u", "_s);
 }
 
 QAccessible::State TableAccessible::stateOf(const IndexPath &path) const {

@@ -204,7 +204,7 @@ void TableView::showRow(const IndexPath &path) {
         return;
     TableViewCell *cell = source->cellForRow(this, path);
     if (!cell)
-        cell = dequeue(QStringLiteral("TableView"));
+        cell = dequeue(u"TableView"_s);
     if (cell->m_table != this)
         adopt(cell, cell->m_identifier);
     else if (cell->m_path.isValid())

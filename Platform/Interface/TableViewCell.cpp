@@ -34,7 +34,7 @@ TableView *TableViewCell::tableView() const {
 
 void TableViewCell::setText(const QString &text) {
     m_text = text;
-    setAccessibleName(m_detailText.isEmpty() ? text : text + QStringLiteral(", ") + m_detailText);
+    setAccessibleName(m_detailText.isEmpty() ? text : text + u", "_s + m_detailText);
     update();
 }
 
@@ -216,7 +216,7 @@ void TableViewCell::layOut() {
 
     const bool hasDetail = shownAccessory() == Accessory::Detail && !m_accessoryView;
     if (hasDetail && !m_detailButton) {
-        m_detailButton = Button::withIcon(QStringLiteral("info-circle"), interfaceText("Details"), this);
+        m_detailButton = Button::withIcon(u"info-circle"_s, interfaceText("Details"), this);
         m_detailButton->addHandler(Control::PrimaryAction, [this] {
             if (const auto delegate = m_table ? m_table->delegate() : nullptr)
                 delegate->accessoryTapped(m_table, m_path);
@@ -239,7 +239,7 @@ void TableViewCell::layOut() {
     if (m_editButton) {
         const bool isInsert = m_editingStyle == EditingStyle::Insert;
         m_editButton->setVisible(hasEditButton);
-        m_editButton->setIcon(isInsert ? QStringLiteral("plus-circle-fill") : QStringLiteral("dash-circle"));
+        m_editButton->setIcon(isInsert ? u"plus-circle-fill"_s : u"dash-circle"_s);
         m_editButton->setContentColor(m_isFilled ? Theme::Color::OnAccent
                                       : isInsert ? Theme::Color::Accent
                                                  : Theme::Color::SecondaryLabel);
@@ -345,16 +345,16 @@ void TableViewCell::paintControls(QPainter &painter) const {
         }
     }
     if (const QRect grip = gripRect(); !grip.isNull())
-        Icon::draw(painter, QStringLiteral("grip-vertical"), QRectF(grip).adjusted(4, 0, -4, 0),
+        Icon::draw(painter, u"grip-vertical"_s, QRectF(grip).adjusted(4, 0, -4, 0),
             Theme::color(m_isFilled ? Theme::Color::OnAccent : Theme::Color::TertiaryLabel));
     if (m_accessoryView)
         return;
     const int distance = margin + (gripRect().isNull() ? 0 : GripWidth);
     if (shownAccessory() == Accessory::Disclosure)
-        Icon::draw(painter, isMirrored ? QStringLiteral("chevron-left") : QStringLiteral("chevron-right"),
+        Icon::draw(painter, isMirrored ? u"chevron-left"_s : u"chevron-right"_s,
             place(distance, AccessorySize, true), Theme::color(Theme::Color::TertiaryLabel));
     else if (shownAccessory() == Accessory::Checkmark)
-        Icon::draw(painter, QStringLiteral("check-lg"), place(distance, AccessorySize + 2, true),
+        Icon::draw(painter, u"check-lg"_s, place(distance, AccessorySize + 2, true),
             Theme::color(Theme::Color::Accent));
 }
 

@@ -28,7 +28,7 @@ public:
     }
     int numberOfRows(TableView *, int) override { return 0; }
     TableViewCell *cellForRow(TableView *table, const IndexPath &) override {
-        return table->dequeue(QStringLiteral("Cell"));
+        return table->dequeue(u"Cell"_s);
     }
 
 protected:

@@ -64,7 +64,7 @@ void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint
         if (title.isEmpty())
             title = interfaceText("DeleteButtonTitle");
         const QVariant element = elementOf(path);
-        menu->addAction(Icon::icon(QStringLiteral("trash")), title, this, [this, path, element] {
+        menu->addAction(Icon::icon(u"trash"_s), title, this, [this, path, element] {
             // The list may have changed beneath the menu.
             if (contains(path) && elementOf(path) == element)
                 commit(EditingStyle::Delete, path);

@@ -40,7 +40,7 @@ TextField::TextField(QWidget *parent)
     setValidator(new Guard(this));
     setFont(Theme::font(Theme::TextStyle::Value));
     connect(this, &QLineEdit::textChanged, this, [this](const QString &text) { textDidChange(text); });
-    auto *clear = Button::withIcon(QStringLiteral("x-circle-fill"), interfaceText("ClearButtonTitle"), this);
+    auto *clear = Button::withIcon(u"x-circle-fill"_s, interfaceText("ClearButtonTitle"), this);
     clear->setIconSize(16);
     clear->setContentColor(Theme::Color::SecondaryLabel);
     clear->setFocusPolicy(Qt::NoFocus);

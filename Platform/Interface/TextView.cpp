@@ -51,7 +51,7 @@ Edit editOf(QKeyEvent *event, QTextCursor cursor) {
         return removing(QTextCursor::PreviousCharacter);
     if (event->matches(QKeySequence::InsertParagraphSeparator) ||
         event->matches(QKeySequence::InsertLineSeparator))
-        return {cursor, QStringLiteral("\n"), true};
+        return {cursor, u"\n"_s, true};
     const QString text = event->text();
     const bool isCommand =
         (event->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) == Qt::ControlModifier;

@@ -6,16 +6,16 @@
 #include <limits>
 #include <map>
 
-const QString AppLifecycle::willResignActive = QStringLiteral("ApplicationWillResignActive");
-const QString AppLifecycle::didEnterBackground = QStringLiteral("ApplicationDidEnterBackground");
-const QString AppLifecycle::willEnterForeground = QStringLiteral("ApplicationWillEnterForeground");
-const QString AppLifecycle::didBecomeActive = QStringLiteral("ApplicationDidBecomeActive");
-const QString AppLifecycle::willTerminate = QStringLiteral("ApplicationWillTerminate");
-const QString AppLifecycle::willQuit = QStringLiteral("ApplicationWillQuit");
-const QString AppLifecycle::didReceiveMemoryWarning = QStringLiteral("ApplicationDidReceiveMemoryWarning");
+const QString AppLifecycle::willResignActive = u"ApplicationWillResignActive"_s;
+const QString AppLifecycle::didEnterBackground = u"ApplicationDidEnterBackground"_s;
+const QString AppLifecycle::willEnterForeground = u"ApplicationWillEnterForeground"_s;
+const QString AppLifecycle::didBecomeActive = u"ApplicationDidBecomeActive"_s;
+const QString AppLifecycle::willTerminate = u"ApplicationWillTerminate"_s;
+const QString AppLifecycle::willQuit = u"ApplicationWillQuit"_s;
+const QString AppLifecycle::didReceiveMemoryWarning = u"ApplicationDidReceiveMemoryWarning"_s;
 
 namespace {
-const QString idleTimerKey = QStringLiteral("idleTimerDisabled");
+const QString idleTimerKey = u"idleTimerDisabled"_s;
 }
 
 struct AppLifecycle::Private {
@@ -82,7 +82,7 @@ void AppLifecycle::setState(State target) {
     const auto self = sharedFrom(this);
     const auto post = [&](const QString &name) { NotificationCenter::defaultCenter().post(name, self); };
     const auto enter = [&](State state) {
-        ChangeScope change(this, QStringLiteral("state"));
+        ChangeScope change(this, u"state"_s);
         d->state = state;
     };
     // What is announced with "will" is told before the state changes, what is told with "did" after it.

@@ -106,7 +106,7 @@ DispatchQueue::~DispatchQueue() = default;
 const std::shared_ptr<DispatchQueue> &DispatchQueue::main() {
     // Like the main loop, the shared queues are never destroyed.
     static const auto &queue = *new std::shared_ptr<DispatchQueue>([] {
-        auto main = concurrent(QStringLiteral("main"));
+        auto main = concurrent(u"main"_s);
         main->d->width = 0;
         return main;
     }());
@@ -114,7 +114,7 @@ const std::shared_ptr<DispatchQueue> &DispatchQueue::main() {
 }
 
 const std::shared_ptr<DispatchQueue> &DispatchQueue::global() {
-    static const auto &queue = *new std::shared_ptr<DispatchQueue>(concurrent(QStringLiteral("global")));
+    static const auto &queue = *new std::shared_ptr<DispatchQueue>(concurrent(u"global"_s));
     return queue;
 }
 
@@ -244,7 +244,7 @@ void DispatchQueue::drain() {
         return;
     }
     if (isCurrent())
-        assertionFailure(QStringLiteral("A job can't drain its own queue"));
+        assertionFailure(u"A job can't drain its own queue"_s);
     std::unique_lock lock(d->mutex);
     const quint64 end = d->nextNumber;
     d->finished.wait(lock, [&] { return d->unfinished.empty() || *d->unfinished.begin() >= end; });

@@ -6,7 +6,7 @@
 #include <cstring>
 
 namespace {
-const QString filePathKey = QStringLiteral("NSFilePath");
+const QString filePathKey = u"NSFilePath"_s;
 
 struct ErrnoRow {
     int number;

@@ -59,10 +59,10 @@ inline bool fail(Error *error, const Error &reason) {
     return false;
 }
 
-inline const QString CocoaErrorDomain = QStringLiteral("NSCocoaErrorDomain");
-inline const QString PosixErrorDomain = QStringLiteral("NSPOSIXErrorDomain");
-inline const QString UrlErrorDomain = QStringLiteral("NSURLErrorDomain");
-inline const QString OSStatusErrorDomain = QStringLiteral("NSOSStatusErrorDomain");
+inline const QString CocoaErrorDomain = u"NSCocoaErrorDomain"_s;
+inline const QString PosixErrorDomain = u"NSPOSIXErrorDomain"_s;
+inline const QString UrlErrorDomain = u"NSURLErrorDomain"_s;
+inline const QString OSStatusErrorDomain = u"NSOSStatusErrorDomain"_s;
 
 /// Codes of the Cocoa domain that callers branch on.
 namespace CocoaError {

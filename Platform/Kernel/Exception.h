@@ -28,9 +28,9 @@ private:
     QList<void *> m_returnAddresses;
 };
 
-inline const QString InvalidArgumentException = QStringLiteral("NSInvalidArgumentException");
-inline const QString RangeException = QStringLiteral("NSRangeException");
-inline const QString InternalInconsistencyException = QStringLiteral("NSInternalInconsistencyException");
+inline const QString InvalidArgumentException = u"NSInvalidArgumentException"_s;
+inline const QString RangeException = u"NSRangeException"_s;
+inline const QString InternalInconsistencyException = u"NSInternalInconsistencyException"_s;
 
 /// Throws an internal-inconsistency exception with the reason given: a fault in the calling code.
 [[noreturn]] inline void assertionFailure(const QString &reason) {

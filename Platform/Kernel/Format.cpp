@@ -12,7 +12,7 @@ namespace {
 constexpr int widest = 4096;
 constexpr int finest = 340;
 
-const QString missing = QStringLiteral("(null)");
+const QString missing = u"(null)"_s;
 
 struct Placeholder {
     // From 0; -1 for "the next one".
@@ -112,7 +112,7 @@ private:
 
     QString written(const Placeholder &placeholder) {
         if (placeholder.conversion == u'%')
-            return QStringLiteral("%");
+            return u"%"_s;
         const QVariant value = argument(placeholder.position);
         switch (placeholder.conversion) {
         case u'c':
@@ -174,11 +174,11 @@ private:
         if (conversion == u'x' || conversion == u'X' || conversion == u'p') {
             base = 16;
             if (conversion == u'p' || (placeholder.alternate && magnitude))
-                prefix = conversion == u'X' ? QStringLiteral("0X") : QStringLiteral("0x");
+                prefix = conversion == u'X' ? u"0X"_s : u"0x"_s;
         } else if (conversion == u'o' || conversion == u'O') {
             base = 8;
             if (placeholder.alternate && magnitude)
-                prefix = QStringLiteral("0");
+                prefix = u"0"_s;
         }
         QString digits = QString::number(magnitude, base);
         if (conversion == u'X')
@@ -193,8 +193,7 @@ private:
     static QString real(double value, const Placeholder &placeholder) {
         const QString prefix = signText(std::signbit(value) && !std::isnan(value), placeholder);
         if (!std::isfinite(value))
-            return numberPadded(prefix, std::isnan(value) ? QStringLiteral("nan") : QStringLiteral("inf"),
-                placeholder, false);
+            return numberPadded(prefix, std::isnan(value) ? u"nan"_s : u"inf"_s, placeholder, false);
         const QChar conversion = QChar(placeholder.conversion).toLower();
         const std::chars_format notation = conversion == u'f'   ? std::chars_format::fixed
                                            : conversion == u'e' ? std::chars_format::scientific
@@ -210,10 +209,7 @@ private:
     }
 
     static QString signText(bool negative, const Placeholder &placeholder) {
-        return negative            ? QStringLiteral("-")
-               : placeholder.plus  ? QStringLiteral("+")
-               : placeholder.blank ? QStringLiteral(" ")
-                                   : QString();
+        return negative ? u"-"_s : placeholder.plus ? u"+"_s : placeholder.blank ? u" "_s : QString();
     }
     static QString numberPadded(
         const QString &prefix, const QString &digits, const Placeholder &placeholder, bool withZeros) {
@@ -234,9 +230,7 @@ private:
 
 QString descriptionOfReal(double value) {
     if (!std::isfinite(value))
-        return std::isnan(value) ? QStringLiteral("nan")
-               : value > 0       ? QStringLiteral("inf")
-                                 : QStringLiteral("-inf");
+        return std::isnan(value) ? u"nan"_s : value > 0 ? u"inf"_s : u"-inf"_s;
     const double size = std::fabs(value);
     const bool plain = size == 0 || (size >= 1e-4 && size < 1e17);
     return QString::number(value, plain ? 'f' : 'g', QLocale::FloatingPointShortest);
@@ -244,10 +238,8 @@ QString descriptionOfReal(double value) {
 
 QString descriptionOfData(const QByteArray &data) {
     const qsizetype shown = 24;
-    return QStringLiteral("{length = %1, bytes = 0x%2%3}")
-        .arg(data.size())
-        .arg(QString::fromLatin1(data.left(shown).toHex()),
-            data.size() > shown ? QStringLiteral("…") : QString());
+    return u"{length = %1, bytes = 0x%2%3}"_s.arg(data.size())
+        .arg(QString::fromLatin1(data.left(shown).toHex()), data.size() > shown ? u"…"_s : QString());
 }
 
 QString descriptionInside(const QVariant &value, int depth);
@@ -258,20 +250,19 @@ QString descriptionOfContainer(const QVariant &value, int depth) {
     if (isMap(value)) {
         const QVariantMap map = value.toMap();
         for (auto entry = map.begin(); entry != map.end(); ++entry)
-            lines += indent + descriptionInside(entry.key(), depth + 1) + QStringLiteral(" = ") +
+            lines += indent + descriptionInside(entry.key(), depth + 1) + u" = "_s +
                      descriptionInside(entry.value(), depth + 1) + u';';
-        lines.prepend(QStringLiteral("{"));
+        lines.prepend(u"{"_s);
         return lines.join(u'\n') + u'\n' + QString(4 * depth, u' ') + u'}';
     }
     for (const QVariant &element : value.toList())
         lines += indent + descriptionInside(element, depth + 1);
-    return QStringLiteral("(\n") + lines.join(QStringLiteral(",\n")) + u'\n' + QString(4 * depth, u' ') +
-           u')';
+    return u"(\n"_s + lines.join(u",\n"_s) + u'\n' + QString(4 * depth, u' ') + u')';
 }
 
 QString descriptionInside(const QVariant &value, int depth) {
     if (isMap(value) || isList(value))
-        return depth > 100 ? QStringLiteral("…") : descriptionOfContainer(value, depth);
+        return depth > 100 ? u"…"_s : descriptionOfContainer(value, depth);
     const QString text = descriptionOf(value);
     if (!isText(value))
         return text;
@@ -279,7 +270,7 @@ QString descriptionInside(const QVariant &value, int depth) {
     if (!text.isEmpty() && std::all_of(text.begin(), text.end(), isPlain))
         return text;
     QString quoted = text;
-    return u'"' + quoted.replace(u'\\', QStringLiteral("\\\\")).replace(u'"', QStringLiteral("\\\"")) + u'"';
+    return u'"' + quoted.replace(u'\\', u"\\\\"_s).replace(u'"', u"\\\""_s) + u'"';
 }
 
 QString descriptionOfObject(const Object &object) {
@@ -288,8 +279,7 @@ QString descriptionOfObject(const Object &object) {
     int status = 0;
     const std::unique_ptr<char, decltype(&std::free)> name(
         abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, &status), &std::free);
-    return QStringLiteral("<%1: 0x%2>")
-        .arg(QString::fromUtf8(name ? name.get() : typeid(object).name()))
+    return u"<%1: 0x%2>"_s.arg(QString::fromUtf8(name ? name.get() : typeid(object).name()))
         .arg(quintptr(&object), 0, 16);
 }
 
@@ -299,7 +289,7 @@ QString descriptionOfError(const Error &error) {
     QString text =
         format("Error Domain=%@ Code=%ld \"%@\"", error.domain(), error.code(), error.localizedDescription());
     if (const Error underlying = error.underlying())
-        text += QStringLiteral(" (") + descriptionOfError(underlying) + u')';
+        text += u" ("_s + descriptionOfError(underlying) + u')';
     return text;
 }
 } // namespace
@@ -316,11 +306,11 @@ QString descriptionOf(const QVariant &value) {
     if (!value.isValid())
         return missing;
     if (isNullValue(value))
-        return QStringLiteral("<null>");
+        return u"<null>"_s;
     if (isText(value))
         return value.toString();
     if (isBoolean(value))
-        return value.toBool() ? QStringLiteral("1") : QStringLiteral("0");
+        return value.toBool() ? u"1"_s : u"0"_s;
     if (isReal(value))
         return descriptionOfReal(value.toDouble());
     if (isData(value))
@@ -328,13 +318,12 @@ QString descriptionOf(const QVariant &value) {
     if (isList(value) || isMap(value))
         return descriptionOfContainer(value, 0);
     if (isDate(value))
-        return value.value<Date>().toDateTime().toUTC().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss +0000"));
+        return value.value<Date>().toDateTime().toUTC().toString(u"yyyy-MM-dd HH:mm:ss +0000"_s);
     if (value.metaType() == QMetaType::fromType<Url>())
         return value.value<Url>() ? value.value<Url>().toString() : missing;
     if (value.metaType() == QMetaType::fromType<Error>())
         return descriptionOfError(value.value<Error>());
     if (const ObjectPointer object = objectOf(value))
         return descriptionOfObject(*object);
-    return value.canConvert<QString>() ? value.toString()
-                                       : QStringLiteral("<%1>").arg(QLatin1String(value.typeName()));
+    return value.canConvert<QString>() ? value.toString() : u"<%1>"_s.arg(QLatin1String(value.typeName()));
 }

@@ -149,7 +149,7 @@ struct MainLoop::Private {
             try {
                 call();
             } catch (const Exception &exception) {
-                noteCaughtException(exception, QStringLiteral("A call of the main loop"));
+                noteCaughtException(exception, u"A call of the main loop"_s);
             }
         }
         setAlarm();

@@ -53,7 +53,7 @@ QString Paths::appendingPathExtension(const QString &path, const QString &extens
 QStringList Paths::pathComponents(const QString &path) {
     QStringList components = path.split(u'/', Qt::SkipEmptyParts);
     if (path.startsWith(u'/'))
-        components.prepend(QStringLiteral("/"));
+        components.prepend(u"/"_s);
     return components;
 }
 

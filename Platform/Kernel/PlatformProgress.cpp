@@ -4,13 +4,13 @@
 
 namespace {
 
-const QString fractionKey = QStringLiteral("fractionCompleted");
-const QString completedKey = QStringLiteral("completedUnitCount");
-const QString totalKey = QStringLiteral("totalUnitCount");
-const QString finishedKey = QStringLiteral("finished");
-const QString cancelledKey = QStringLiteral("cancelled");
-const QString pausedKey = QStringLiteral("paused");
-const QString descriptionKey = QStringLiteral("localizedDescription");
+const QString fractionKey = u"fractionCompleted"_s;
+const QString completedKey = u"completedUnitCount"_s;
+const QString totalKey = u"totalUnitCount"_s;
+const QString finishedKey = u"finished"_s;
+const QString cancelledKey = u"cancelled"_s;
+const QString pausedKey = u"paused"_s;
+const QString descriptionKey = u"localizedDescription"_s;
 
 /// One lock for all trees: children join and leave them on any thread. Nothing is called while it is held.
 std::recursive_mutex &treeLock() {
@@ -124,7 +124,7 @@ void PlatformProgress::becomeCurrent(qint64 pendingUnits) {
 
 void PlatformProgress::resignCurrent() {
     if (currentProgresses.empty() || currentProgresses.back().progress.get() != this)
-        assertionFailure(QStringLiteral("Only the thread's current progress can resign"));
+        assertionFailure(u"Only the thread's current progress can resign"_s);
     const CurrentProgress current = std::move(currentProgresses.back());
     currentProgresses.pop_back();
     if (!current.isTaken)
@@ -140,7 +140,7 @@ void PlatformProgress::addChild(const std::shared_ptr<PlatformProgress> &child, 
     {
         std::lock_guard lock(treeLock());
         if (child->d->hadParent)
-            assertionFailure(QStringLiteral("A progress can have one parent only"));
+            assertionFailure(u"A progress can have one parent only"_s);
         child->d->hadParent = true;
         child->d->parent = sharedFrom(this);
         d->children.append({child, pendingUnits});

@@ -249,7 +249,7 @@ QString percentDecoded(const QString &text) {
     QString decodedText;
     if (bytes.isNull() || !decodeUtf8(bytes, decodedText))
         return {};
-    return decodedText.isNull() ? QStringLiteral("") : decodedText;
+    return decodedText.isNull() ? u""_s : decodedText;
 }
 
 QString percentDecodedPath(const QString &text) {
@@ -299,7 +299,7 @@ Url Url::fromString(const QString &encodedText, const Url &base) {
     if (link.path.startsWith(u'/'))
         return made(before, withoutDots(link.path.toString()), after);
     const QString folder = own.path.isEmpty() && !own.authority.isNull()
-                               ? QStringLiteral("/")
+                               ? u"/"_s
                                : own.path.left(own.path.lastIndexOf(u'/') + 1).toString();
     return made(before, withoutDots(folder + link.path.toString()), after);
 }
@@ -311,7 +311,7 @@ Url Url::fromFilePath(const QString &path, bool isFolder) {
     absolute = withoutEndSlash(absolute);
     if (isFolder && absolute != u"/")
         absolute += u'/';
-    return fromString(QStringLiteral("file://") + percentEncoded(absolute, UrlCharacters::path));
+    return fromString(u"file://"_s + percentEncoded(absolute, UrlCharacters::path));
 }
 
 Url Url::fromFilePath(const QString &path) {
@@ -387,7 +387,7 @@ QStringList Url::pathComponents() const {
     const QString encoded = encodedPath();
     QStringList components;
     if (encoded.startsWith(u'/'))
-        components += QStringLiteral("/");
+        components += u"/"_s;
     for (const QString &component : encoded.split(u'/', Qt::SkipEmptyParts))
         components += percentDecodedPath(component);
     return components;
@@ -418,8 +418,7 @@ Url Url::appendingPathExtension(const QString &extension) const {
     if (isNull() || extension.isEmpty() || split.path.isEmpty() || split.path == u"/")
         return *this;
     const QString suffix = u'.' + percentEncoded(extension, UrlCharacters::path);
-    return made(
-        split.before, split.path + suffix + (isFolder ? QStringLiteral("/") : QString()), split.after);
+    return made(split.before, split.path + suffix + (isFolder ? u"/"_s : QString()), split.after);
 }
 
 Url Url::deletingLastPathComponent() const {
@@ -428,8 +427,7 @@ Url Url::deletingLastPathComponent() const {
     const Split split = splitAtPath(m_text);
     const QString path = withoutEndSlash(split.path);
     const QString parent = path.left(path.lastIndexOf(u'/') + 1);
-    return made(split.before, parent.isEmpty() && split.before.isEmpty() ? QStringLiteral("./") : parent,
-        split.after);
+    return made(split.before, parent.isEmpty() && split.before.isEmpty() ? u"./"_s : parent, split.after);
 }
 
 Url Url::deletingPathExtension() const {
@@ -439,8 +437,8 @@ Url Url::deletingPathExtension() const {
     const QString extension = Paths::pathExtension(path);
     if (extension.isEmpty())
         return *this;
-    return made(split.before,
-        path.chopped(extension.size() + 1) + (isFolder ? QStringLiteral("/") : QString()), split.after);
+    return made(
+        split.before, path.chopped(extension.size() + 1) + (isFolder ? u"/"_s : QString()), split.after);
 }
 
 Url Url::standardized() const {

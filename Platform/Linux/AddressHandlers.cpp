@@ -10,7 +10,7 @@ bool isAddressHandled(const Url &url) {
         return true;
     // Opening answers "done" for anything.
     QProcess question;
-    question.start(u"xdg-mime"_qs, {u"query"_qs, u"default"_qs, u"x-scheme-handler/"_qs + scheme});
+    question.start(u"xdg-mime"_s, {u"query"_s, u"default"_s, u"x-scheme-handler/"_s + scheme});
     return !scheme.isEmpty() && question.waitForFinished() &&
            !question.readAllStandardOutput().trimmed().isEmpty();
 }

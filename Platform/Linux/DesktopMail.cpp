@@ -4,13 +4,13 @@
 #include "Platform/Linux/PortalRequest.h"
 
 namespace {
-const QString portal = QStringLiteral("Email");
+const QString portal = u"Email"_s;
 }
 
 void DesktopMail::askPortal() {
     PortalRequest::ask(portal, [](bool isThere) {
         if (isThere)
-            ClassRegistry::shared().add(QStringLiteral("MailComposer"), [] { return make<DesktopMail>(); });
+            ClassRegistry::shared().add(u"MailComposer"_s, [] { return make<DesktopMail>(); });
     });
 }
 
@@ -18,12 +18,12 @@ void DesktopMail::composeMail(const MailDraft &mail, Completion completion) {
     QVariantMap options;
     // Some portals refuse what is empty.
     if (!mail.recipients.isEmpty())
-        options.insert(QStringLiteral("addresses"), mail.recipients);
+        options.insert(u"addresses"_s, mail.recipients);
     if (!mail.subject.isEmpty())
-        options.insert(QStringLiteral("subject"), mail.subject);
+        options.insert(u"subject"_s, mail.subject);
     if (!mail.text.isEmpty())
-        options.insert(QStringLiteral("body"), mail.text);
+        options.insert(u"body"_s, mail.text);
     if (const auto files = portalFiles(mail.attachedPaths); !files.isEmpty())
-        options.insert(QStringLiteral("attachment_fds"), QVariant::fromValue(files));
-    PortalRequest::send(portal, QStringLiteral("ComposeEmail"), {}, options, std::move(completion));
+        options.insert(u"attachment_fds"_s, QVariant::fromValue(files));
+    PortalRequest::send(portal, u"ComposeEmail"_s, {}, options, std::move(completion));
 }

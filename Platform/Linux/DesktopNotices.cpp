@@ -10,10 +10,10 @@
 
 namespace {
 
-const QString serviceName = QStringLiteral("org.freedesktop.Notifications");
-const QString path = QStringLiteral("/org/freedesktop/Notifications");
+const QString serviceName = u"org.freedesktop.Notifications"_s;
+const QString path = u"/org/freedesktop/Notifications"_s;
 /// What a click on the notice itself means.
-const QString openAction = QStringLiteral("default");
+const QString openAction = u"default"_s;
 
 /// What opening each notice does. The service tells everybody of everybody's.
 QHash<quint32, std::function<void()>> &ownNotices() {
@@ -46,10 +46,10 @@ void listen() {
             takeActivationToken(token.toUtf8());
     };
     auto bus = QDBusConnection::sessionBus();
-    bus.connect(serviceName, path, serviceName, QStringLiteral("ActivationToken"), &actions,
-        SLOT(activationToken(uint, QString)));
-    bus.connect(serviceName, path, serviceName, QStringLiteral("ActionInvoked"), {{}, openAction}, QString(),
-        &actions, SLOT(actionInvoked(uint)));
+    bus.connect(
+        serviceName, path, serviceName, u"ActivationToken"_s, &actions, SLOT(activationToken(uint, QString)));
+    bus.connect(serviceName, path, serviceName, u"ActionInvoked"_s, {{}, openAction}, QString(), &actions,
+        SLOT(actionInvoked(uint)));
 }
 
 } // namespace
@@ -58,13 +58,13 @@ void DesktopNotices::show(const Notice &notice, const std::function<void(quint32
     if (QCoreApplication::instance())
         listen();
     constexpr int never = 0, asUsual = -1;
-    const QVariantMap hints{{QStringLiteral("desktop-entry"), Identity::bundleIdentifier},
-        {QStringLiteral("sound-name"), QStringLiteral("message-new-instant")}};
+    const QVariantMap hints{
+        {u"desktop-entry"_s, Identity::bundleIdentifier}, {u"sound-name"_s, u"message-new-instant"_s}};
     // The summary is plain text everywhere; the body may be read as markup.
-    call(QStringLiteral("Notify"),
-        {QStringLiteral("Sonvera"), notice.replaced, QStringLiteral("audio-input-microphone"), notice.text,
-            QString(), notice.openTitle.isNull() ? QStringList() : QStringList{openAction, notice.openTitle},
-            hints, notice.staysUntilClosed ? never : asUsual},
+    call(u"Notify"_s,
+        {u"Sonvera"_s, notice.replaced, u"audio-input-microphone"_s, notice.text, QString(),
+            notice.openTitle.isNull() ? QStringList() : QStringList{openAction, notice.openTitle}, hints,
+            notice.staysUntilClosed ? never : asUsual},
         [shown, opened = notice.opened](const QVariant &answer) {
             const quint32 number = answer.toUInt();
             if (number != 0)
@@ -76,10 +76,10 @@ void DesktopNotices::show(const Notice &notice, const std::function<void(quint32
 
 void DesktopNotices::close(quint32 number) {
     ownNotices().remove(number);
-    call(QStringLiteral("CloseNotification"), {number});
+    call(u"CloseNotification"_s, {number});
 }
 
 void DesktopNotices::askForService(const std::function<void(bool)> &answer) {
-    call(QStringLiteral("GetCapabilities"), {},
-        [answer](const QVariant &capabilities) { answer(capabilities.isValid()); });
+    call(
+        u"GetCapabilities"_s, {}, [answer](const QVariant &capabilities) { answer(capabilities.isValid()); });
 }

@@ -11,13 +11,13 @@
 
 namespace {
 
-const QString portal = QStringLiteral("org.freedesktop.portal.Desktop");
-const QString portalPath = QStringLiteral("/org/freedesktop/portal/desktop");
-const QString portalSettings = QStringLiteral("org.freedesktop.portal.Settings");
-const QString appearance = QStringLiteral("org.freedesktop.appearance");
-const QString gnome = QStringLiteral("org.gnome.desktop.interface");
-const QString kde = QStringLiteral("org.kde.kdeglobals.General");
-const QString kdeMotion = QStringLiteral("org.kde.kdeglobals.KDE");
+const QString portal = u"org.freedesktop.portal.Desktop"_s;
+const QString portalPath = u"/org/freedesktop/portal/desktop"_s;
+const QString portalSettings = u"org.freedesktop.portal.Settings"_s;
+const QString appearance = u"org.freedesktop.appearance"_s;
+const QString gnome = u"org.gnome.desktop.interface"_s;
+const QString kde = u"org.kde.kdeglobals.General"_s;
+const QString kdeMotion = u"org.kde.kdeglobals.KDE"_s;
 
 using Groups = QMap<QString, QVariantMap>;
 
@@ -46,36 +46,34 @@ double positive(double value) {
 
 double fontScaleOf(const Groups &groups) {
     constexpr double kdeSize = 10, gnomeSize = 11;
-    if (const QString name = groups[kde][QStringLiteral("font")].toString(); !name.isEmpty())
+    if (const QString name = groups[kde][u"font"_s].toString(); !name.isEmpty())
         return positive(name.section(',', 1, 1).toDouble() / kdeSize);
-    return positive(
-        groups[gnome][QStringLiteral("font-name")].toString().section(' ', -1).toDouble() / gnomeSize);
+    return positive(groups[gnome][u"font-name"_s].toString().section(' ', -1).toDouble() / gnomeSize);
 }
 
 // "Cantarell Bold 11" or "Noto Sans,10,-1,…"
 QString familyOf(const Groups &groups) {
-    if (const QString name = groups[kde][QStringLiteral("font")].toString(); !name.isEmpty())
+    if (const QString name = groups[kde][u"font"_s].toString(); !name.isEmpty())
         return name.section(',', 0, 0);
-    const QString name = groups[gnome][QStringLiteral("font-name")].toString();
+    const QString name = groups[gnome][u"font-name"_s].toString();
     return name.section(' ', 0, -2);
 }
 
 DesktopSettings settingsOf(const Groups &groups) {
     DesktopSettings settings;
-    if (const uint scheme = groups[appearance][QStringLiteral("color-scheme")].toUInt(); scheme > 0)
+    if (const uint scheme = groups[appearance][u"color-scheme"_s].toUInt(); scheme > 0)
         settings.prefersDark = scheme == 1;
-    settings.accent = colorOf(groups[appearance][QStringLiteral("accent-color")]);
+    settings.accent = colorOf(groups[appearance][u"accent-color"_s]);
     if (!settings.accent.isValid())
-        settings.accent = colorOf(groups[kde][QStringLiteral("AccentColor")]);
+        settings.accent = colorOf(groups[kde][u"AccentColor"_s]);
     settings.fontFamily = familyOf(groups);
     settings.fontScale = fontScaleOf(groups);
-    settings.textScale = positive(groups[gnome][QStringLiteral("text-scaling-factor")].toDouble());
-    if (const QVariant animations = groups[gnome][QStringLiteral("enable-animations")]; animations.isValid())
+    settings.textScale = positive(groups[gnome][u"text-scaling-factor"_s].toDouble());
+    if (const QVariant animations = groups[gnome][u"enable-animations"_s]; animations.isValid())
         settings.animates = animations.toBool();
-    if (const QVariant factor = groups[kdeMotion][QStringLiteral("AnimationDurationFactor")];
-        factor.isValid())
+    if (const QVariant factor = groups[kdeMotion][u"AnimationDurationFactor"_s]; factor.isValid())
         settings.animates = factor.toDouble() > 0;
-    if (groups[appearance][QStringLiteral("reduced-motion")].toUInt() == 1)
+    if (groups[appearance][u"reduced-motion"_s].toUInt() == 1)
         settings.animates = false;
     return settings;
 }
@@ -91,14 +89,14 @@ std::shared_ptr<QObject> followDesktopSettings(std::function<void(const DesktopS
     };
     const auto following = std::make_shared<Following>();
     const auto ask = [bus, call = std::move(call), following = std::weak_ptr(following)](bool) {
-        callDBus(bus, portal, portalPath, portalSettings, QStringLiteral("ReadAll"),
+        callDBus(bus, portal, portalPath, portalSettings, u"ReadAll"_s,
             {QStringList{appearance, gnome, kde, kdeMotion}}, [call, following](const QVariant &answer) {
                 if (!following.expired() && answer.canConvert<QDBusArgument>())
                     call(settingsOf(qdbus_cast<Groups>(answer)));
             });
     };
-    following->signal = listenToDBusSignal(
-        bus, portal, portalPath, portalSettings, QStringLiteral("SettingChanged"), false, ask);
+    following->signal =
+        listenToDBusSignal(bus, portal, portalPath, portalSettings, u"SettingChanged"_s, false, ask);
     ask(true);
     return {following, following->signal.get()};
 }

@@ -4,10 +4,10 @@
 #include <QStringList>
 
 QString deviceModel() {
-    static const QStringList placeholders{QStringLiteral("System Product Name"),
-        QStringLiteral("Default string"), QStringLiteral("To Be Filled By O.E.M.")};
-    for (const auto &path : {QStringLiteral("/sys/class/dmi/id/product_name"),
-             QStringLiteral("/sys/class/dmi/id/board_name"), QStringLiteral("/proc/device-tree/model")}) {
+    static const QStringList placeholders{
+        u"System Product Name"_s, u"Default string"_s, u"To Be Filled By O.E.M."_s};
+    for (const auto &path : {u"/sys/class/dmi/id/product_name"_s, u"/sys/class/dmi/id/board_name"_s,
+             u"/proc/device-tree/model"_s}) {
         QFile file(path);
         if (!file.open(QFile::ReadOnly))
             continue;

@@ -7,17 +7,16 @@
 #include <QDBusObjectPath>
 
 namespace {
-const QString service = QStringLiteral("net.reactivated.Fprint");
-const QString managerPath = QStringLiteral("/net/reactivated/Fprint/Manager");
-const QString managerInterface = QStringLiteral("net.reactivated.Fprint.Manager");
-const QString deviceInterface = QStringLiteral("net.reactivated.Fprint.Device");
+const QString service = u"net.reactivated.Fprint"_s;
+const QString managerPath = u"/net/reactivated/Fprint/Manager"_s;
+const QString managerInterface = u"net.reactivated.Fprint.Manager"_s;
+const QString deviceInterface = u"net.reactivated.Fprint.Device"_s;
 /// As often as a login lets one try.
 constexpr int mostTries = 3;
 
 /// An empty path without a reader.
 void askForDevice(const std::function<void(const QString &)> &answer) {
-    callDBus(QDBusConnection::systemBus(), service, managerPath, managerInterface,
-        QStringLiteral("GetDefaultDevice"), {},
+    callDBus(QDBusConnection::systemBus(), service, managerPath, managerInterface, u"GetDefaultDevice"_s, {},
         [answer](const QVariant &device) { answer(device.value<QDBusObjectPath>().path()); });
 }
 
@@ -42,9 +41,8 @@ void FingerprintReader::askWhetherAvailable(const std::function<void(bool)> &ans
     askForDevice([answer](const QString &device) {
         if (device.isEmpty())
             return answer(false);
-        callDBus(QDBusConnection::systemBus(), service, device, deviceInterface,
-            QStringLiteral("ListEnrolledFingers"), {QString()},
-            [answer](const QVariant &fingers) { answer(!fingers.toStringList().isEmpty()); });
+        callDBus(QDBusConnection::systemBus(), service, device, deviceInterface, u"ListEnrolledFingers"_s,
+            {QString()}, [answer](const QVariant &fingers) { answer(!fingers.toStringList().isEmpty()); });
     });
 }
 
@@ -63,12 +61,12 @@ void FingerprintReader::verify(std::function<void(Result)> answer) {
 }
 
 void FingerprintReader::claim() {
-    call(QStringLiteral("Claim"), {QString()},
+    call(u"Claim"_s, {QString()},
         whileAlive(this, [number = m_number](FingerprintReader &self, const QDBusMessage &reply) {
             if (self.m_number != number) {
                 // Nobody waits for it any more.
                 if (!isError(reply) && !self.m_isClaimed)
-                    self.call(QStringLiteral("Release"), {});
+                    self.call(u"Release"_s, {});
                 return;
             }
             if (isError(reply))
@@ -84,10 +82,10 @@ void FingerprintReader::start() {
         m_status = std::make_unique<FingerprintStatus>();
         m_status->changed = [this](const QString &result, bool isDone) { statusDidChange(result, isDone); };
         // The only reader, or the one that took its place.
-        QDBusConnection::systemBus().connect(service, QString(), deviceInterface,
-            QStringLiteral("VerifyStatus"), m_status.get(), SLOT(verifyStatus(QString, bool)));
+        QDBusConnection::systemBus().connect(service, QString(), deviceInterface, u"VerifyStatus"_s,
+            m_status.get(), SLOT(verifyStatus(QString, bool)));
     }
-    call(QStringLiteral("VerifyStart"), {QStringLiteral("any")},
+    call(u"VerifyStart"_s, {u"any"_s},
         whileAlive(this, [number = m_number](FingerprintReader &self, const QDBusMessage &reply) {
             if (self.m_number == number && isError(reply))
                 self.finish(Result::Failed);
@@ -104,7 +102,7 @@ void FingerprintReader::statusDidChange(const QString &result, bool isDone) {
         return finish(Result::Failed);
     if (--m_triesLeft == 0)
         return finish(Result::NoMatch);
-    call(QStringLiteral("VerifyStop"), {});
+    call(u"VerifyStop"_s, {});
     start();
 }
 
@@ -120,6 +118,6 @@ void FingerprintReader::cancel() {
     m_answer = nullptr;
     if (!std::exchange(m_isClaimed, false))
         return;
-    call(QStringLiteral("VerifyStop"), {});
-    call(QStringLiteral("Release"), {});
+    call(u"VerifyStop"_s, {});
+    call(u"Release"_s, {});
 }

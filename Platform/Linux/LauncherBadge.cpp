@@ -7,9 +7,9 @@
 #include <QVariantMap>
 
 void showLauncherBadge(qint64 number) {
-    auto update = QDBusMessage::createSignal(QStringLiteral("/com/vexmora/Sonvera2"),
-        QStringLiteral("com.canonical.Unity.LauncherEntry"), QStringLiteral("Update"));
-    update << QStringLiteral("application://%1.desktop").arg(Identity::bundleIdentifier)
-           << QVariantMap{{QStringLiteral("count"), number}, {QStringLiteral("count-visible"), number > 0}};
+    auto update = QDBusMessage::createSignal(
+        u"/com/vexmora/Sonvera2"_s, u"com.canonical.Unity.LauncherEntry"_s, u"Update"_s);
+    update << u"application://%1.desktop"_s.arg(Identity::bundleIdentifier)
+           << QVariantMap{{u"count"_s, number}, {u"count-visible"_s, number > 0}};
     QDBusConnection::sessionBus().send(update);
 }

@@ -18,13 +18,13 @@
 
 namespace {
 
-const QString logind = QStringLiteral("org.freedesktop.login1");
-const QString logindPath = QStringLiteral("/org/freedesktop/login1");
-const QString logindManager = QStringLiteral("org.freedesktop.login1.Manager");
-const QString properties = QStringLiteral("org.freedesktop.DBus.Properties");
-const QString screenSaver = QStringLiteral("org.freedesktop.ScreenSaver");
-const QString screenSaverPath = QStringLiteral("/org/freedesktop/ScreenSaver");
-const QString memoryMonitor = QStringLiteral("org.freedesktop.LowMemoryMonitor");
+const QString logind = u"org.freedesktop.login1"_s;
+const QString logindPath = u"/org/freedesktop/login1"_s;
+const QString logindManager = u"org.freedesktop.login1.Manager"_s;
+const QString properties = u"org.freedesktop.DBus.Properties"_s;
+const QString screenSaver = u"org.freedesktop.ScreenSaver"_s;
+const QString screenSaverPath = u"/org/freedesktop/ScreenSaver"_s;
+const QString memoryMonitor = u"org.freedesktop.LowMemoryMonitor"_s;
 
 constexpr double secondsForTasksOnQuitting = 5;
 
@@ -53,26 +53,23 @@ LifecycleMonitor::LifecycleMonitor()
         lifecycle->setState(AppLifecycle::State::Terminating);
     });
     m_idleTimer = AppLifecycle::shared()->observe(
-        QStringLiteral("idleTimerDisabled"),
-        [this](const Change &change) { keepScreenOn(change.newValue.toBool()); },
+        u"idleTimerDisabled"_s, [this](const Change &change) { keepScreenOn(change.newValue.toBool()); },
         ObserveNew | ObserveInitial);
 
     const auto bus = QDBusConnection::systemBus();
     if (!bus.isConnected())
         return;
-    m_signals.push_back(
-        listenToDBusSignal(bus, logind, logindPath, logindManager, QStringLiteral("PrepareForSleep"), true,
-            [this](bool isAboutToSleep) { prepareForSleep(isAboutToSleep); }));
-    m_signals.push_back(
-        listenToDBusSignal(bus, memoryMonitor, QStringLiteral("/org/freedesktop/LowMemoryMonitor"),
-            memoryMonitor, QStringLiteral("LowMemoryWarning"), false, [](bool) {
-                NotificationCenter::defaultCenter().post(
-                    AppLifecycle::didReceiveMemoryWarning, AppLifecycle::shared());
-            }));
+    m_signals.push_back(listenToDBusSignal(bus, logind, logindPath, logindManager, u"PrepareForSleep"_s, true,
+        [this](bool isAboutToSleep) { prepareForSleep(isAboutToSleep); }));
+    m_signals.push_back(listenToDBusSignal(bus, memoryMonitor, u"/org/freedesktop/LowMemoryMonitor"_s,
+        memoryMonitor, u"LowMemoryWarning"_s, false, [](bool) {
+            NotificationCenter::defaultCenter().post(
+                AppLifecycle::didReceiveMemoryWarning, AppLifecycle::shared());
+        }));
     delaySleep();
     // The session that the user looks at; this process itself may belong to none.
-    callDBus(bus, logind, QStringLiteral("/org/freedesktop/login1/user/self"), properties,
-        QStringLiteral("Get"), {QStringLiteral("org.freedesktop.login1.User"), QStringLiteral("Display")},
+    callDBus(bus, logind, u"/org/freedesktop/login1/user/self"_s, properties, u"Get"_s,
+        {u"org.freedesktop.login1.User"_s, u"Display"_s},
         [self = std::weak_ptr(m_self)](const QVariant &answer) {
             const auto display = propertyValue(answer);
             if (self.expired() || !display.canConvert<QDBusArgument>())
@@ -124,13 +121,13 @@ void LifecycleMonitor::update() {
 
 void LifecycleMonitor::followSession(const QString &path) {
     m_signals.push_back(listenToDBusSignal(QDBusConnection::systemBus(), logind, path, properties,
-        QStringLiteral("PropertiesChanged"), false, [this, path](bool) { readLockedHint(path); }));
+        u"PropertiesChanged"_s, false, [this, path](bool) { readLockedHint(path); }));
     readLockedHint(path);
 }
 
 void LifecycleMonitor::readLockedHint(const QString &path) {
-    callDBus(QDBusConnection::systemBus(), logind, path, properties, QStringLiteral("Get"),
-        {QStringLiteral("org.freedesktop.login1.Session"), QStringLiteral("LockedHint")},
+    callDBus(QDBusConnection::systemBus(), logind, path, properties, u"Get"_s,
+        {u"org.freedesktop.login1.Session"_s, u"LockedHint"_s},
         [self = std::weak_ptr(m_self)](const QVariant &answer) {
             const auto monitor = self.lock();
             if (!monitor || !answer.isValid())
@@ -144,16 +141,16 @@ void LifecycleMonitor::readLockedHint(const QString &path) {
 
 void LifecycleMonitor::delaySleep() {
     const auto bus = QDBusConnection::systemBus();
-    callDBus(bus, logind, logindPath, logindManager, QStringLiteral("Inhibit"),
-        {QStringLiteral("sleep"), Identity::name, QStringLiteral("Saving memos"), QStringLiteral("delay")},
+    callDBus(bus, logind, logindPath, logindManager, u"Inhibit"_s,
+        {u"sleep"_s, Identity::name, u"Saving memos"_s, u"delay"_s},
         [self = std::weak_ptr(m_self)](const QVariant &answer) {
             const auto monitor = self.lock();
             const auto descriptor = answer.value<QDBusUnixFileDescriptor>();
             if (monitor && descriptor.isValid() && (*monitor)->m_sleepDelay < 0)
                 (*monitor)->m_sleepDelay = fcntl(descriptor.fileDescriptor(), F_DUPFD_CLOEXEC, 0);
         });
-    callDBus(bus, logind, logindPath, properties, QStringLiteral("Get"),
-        {logindManager, QStringLiteral("InhibitDelayMaxUSec")}, [](const QVariant &answer) {
+    callDBus(bus, logind, logindPath, properties, u"Get"_s, {logindManager, u"InhibitDelayMaxUSec"_s},
+        [](const QVariant &answer) {
             // Part of it is left for what happens after the tasks have ended.
             if (const double limit = propertyValue(answer).toDouble() / 1e6; limit > 0)
                 AppLifecycle::shared()->setBackgroundTime(limit * 0.8);
@@ -182,13 +179,13 @@ void LifecycleMonitor::keepScreenOn(bool on) {
         return;
     const auto bus = QDBusConnection::sessionBus();
     if (!on) {
-        callDBus(bus, screenSaver, screenSaverPath, screenSaver, QStringLiteral("UnInhibit"),
+        callDBus(bus, screenSaver, screenSaverPath, screenSaver, u"UnInhibit"_s,
             {std::exchange(m_screenCookie, 0)});
         return;
     }
     m_isAskingForScreen = true;
-    callDBus(bus, screenSaver, screenSaverPath, screenSaver, QStringLiteral("Inhibit"),
-        {Identity::name, QStringLiteral("Recording or playing a memo")},
+    callDBus(bus, screenSaver, screenSaverPath, screenSaver, u"Inhibit"_s,
+        {Identity::name, u"Recording or playing a memo"_s},
         [self = std::weak_ptr(m_self)](const QVariant &answer) {
             const auto monitor = self.lock();
             if (!monitor)

@@ -11,10 +11,10 @@
 #include <cmath>
 
 namespace {
-const QString objectPath = QStringLiteral("/org/mpris/MediaPlayer2");
-const QString rootInterface = QStringLiteral("org.mpris.MediaPlayer2");
-const QString playerInterface = QStringLiteral("org.mpris.MediaPlayer2.Player");
-const QString propertiesInterface = QStringLiteral("org.freedesktop.DBus.Properties");
+const QString objectPath = u"/org/mpris/MediaPlayer2"_s;
+const QString rootInterface = u"org.mpris.MediaPlayer2"_s;
+const QString playerInterface = u"org.mpris.MediaPlayer2.Player"_s;
+const QString propertiesInterface = u"org.freedesktop.DBus.Properties"_s;
 
 const QString description = QStringLiteral(R"(
 <interface name="org.mpris.MediaPlayer2">
@@ -54,17 +54,17 @@ QDBusObjectPath trackOf(const NowPlaying &playing) {
     for (QChar &character : name)
         if (character.unicode() > 127 || !character.isLetterOrNumber())
             character = u'_';
-    return QDBusObjectPath(u"/com/vexmora/Sonvera2/memo/"_qs + (name.isEmpty() ? u"_"_qs : name));
+    return QDBusObjectPath(u"/com/vexmora/Sonvera2/memo/"_s + (name.isEmpty() ? u"_"_s : name));
 }
 
 QVariantMap metadataOf(const NowPlaying &playing) {
-    QVariantMap metadata{{u"mpris:trackid"_qs, QVariant::fromValue(trackOf(playing))},
-        {u"mpris:length"_qs, microseconds(playing.duration)}, {u"xesam:title"_qs, playing.title},
-        {u"xesam:artist"_qs, QStringList{playing.artist}}};
+    QVariantMap metadata{{u"mpris:trackid"_s, QVariant::fromValue(trackOf(playing))},
+        {u"mpris:length"_s, microseconds(playing.duration)}, {u"xesam:title"_s, playing.title},
+        {u"xesam:artist"_s, QStringList{playing.artist}}};
     if (!playing.file.isEmpty())
-        metadata.insert(u"xesam:url"_qs, playing.file);
+        metadata.insert(u"xesam:url"_s, playing.file);
     if (!playing.picture.isEmpty())
-        metadata.insert(u"mpris:artUrl"_qs, playing.picture);
+        metadata.insert(u"mpris:artUrl"_s, playing.picture);
     return metadata;
 }
 } // namespace
@@ -86,21 +86,21 @@ public:
         }
         QVariantMap changed;
         if (former->isRunning != playing->isRunning)
-            changed.insert(u"PlaybackStatus"_qs, status());
+            changed.insert(u"PlaybackStatus"_s, status());
         if (former->rate != playing->rate)
-            changed.insert(u"Rate"_qs, playing->rate);
+            changed.insert(u"Rate"_s, playing->rate);
         if (former->isSeekable != playing->isSeekable)
-            changed.insert(u"CanSeek"_qs, playing->isSeekable);
+            changed.insert(u"CanSeek"_s, playing->isSeekable);
         if (former->title != playing->title || former->identifier != playing->identifier ||
             former->picture != playing->picture || former->duration != playing->duration)
-            changed.insert(u"Metadata"_qs, metadataOf(*playing));
+            changed.insert(u"Metadata"_s, metadataOf(*playing));
         if (!changed.isEmpty())
-            send(propertiesInterface, u"PropertiesChanged"_qs, {playerInterface, changed, QStringList()});
+            send(propertiesInterface, u"PropertiesChanged"_s, {playerInterface, changed, QStringList()});
     }
 
     void positionDidJump() {
         if (m_playing)
-            send(playerInterface, u"Seeked"_qs, {microseconds(m_target.position())});
+            send(playerInterface, u"Seeked"_s, {microseconds(m_target.position())});
     }
 
     QString introspect(const QString &) const override { return description; }
@@ -132,22 +132,22 @@ public:
     }
 
 private:
-    QString status() const { return m_playing && m_playing->isRunning ? u"Playing"_qs : u"Paused"_qs; }
+    QString status() const { return m_playing && m_playing->isRunning ? u"Playing"_s : u"Paused"_s; }
 
     QVariantMap rootProperties() const {
-        return {{u"CanQuit"_qs, false}, {u"CanRaise"_qs, true}, {u"HasTrackList"_qs, false},
-            {u"Identity"_qs, Identity::name}, {u"DesktopEntry"_qs, Identity::bundleIdentifier},
-            {u"SupportedUriSchemes"_qs, QStringList()}, {u"SupportedMimeTypes"_qs, QStringList()}};
+        return {{u"CanQuit"_s, false}, {u"CanRaise"_s, true}, {u"HasTrackList"_s, false},
+            {u"Identity"_s, Identity::name}, {u"DesktopEntry"_s, Identity::bundleIdentifier},
+            {u"SupportedUriSchemes"_s, QStringList()}, {u"SupportedMimeTypes"_s, QStringList()}};
     }
 
     QVariantMap playerProperties() const {
         const NowPlaying playing = m_playing.value_or(NowPlaying());
-        return {{u"PlaybackStatus"_qs, status()}, {u"Rate"_qs, playing.rate},
-            {u"Metadata"_qs, metadataOf(playing)}, {u"Volume"_qs, 1.0},
-            {u"Position"_qs, microseconds(m_target.position())}, {u"MinimumRate"_qs, slowestRate},
-            {u"MaximumRate"_qs, fastestRate}, {u"CanGoNext"_qs, true}, {u"CanGoPrevious"_qs, true},
-            {u"CanPlay"_qs, true}, {u"CanPause"_qs, true}, {u"CanSeek"_qs, playing.isSeekable},
-            {u"CanControl"_qs, true}};
+        return {{u"PlaybackStatus"_s, status()}, {u"Rate"_s, playing.rate},
+            {u"Metadata"_s, metadataOf(playing)}, {u"Volume"_s, 1.0},
+            {u"Position"_s, microseconds(m_target.position())}, {u"MinimumRate"_s, slowestRate},
+            {u"MaximumRate"_s, fastestRate}, {u"CanGoNext"_s, true}, {u"CanGoPrevious"_s, true},
+            {u"CanPlay"_s, true}, {u"CanPause"_s, true}, {u"CanSeek"_s, playing.isSeekable},
+            {u"CanControl"_s, true}};
     }
 
     void setRate(double rate) {
@@ -204,12 +204,12 @@ private:
         if (!bus.isConnected())
             return;
         const QString name = rootInterface + u'.' + Identity::name;
-        const QString dbus = QStringLiteral("org.freedesktop.DBus");
+        const QString dbus = u"org.freedesktop.DBus"_s;
         if (present) {
             bus.registerVirtualObject(objectPath, this);
-            callDBus(bus, dbus, u"/org/freedesktop/DBus"_qs, dbus, u"RequestName"_qs, {name, 0U});
+            callDBus(bus, dbus, u"/org/freedesktop/DBus"_s, dbus, u"RequestName"_s, {name, 0U});
         } else {
-            callDBus(bus, dbus, u"/org/freedesktop/DBus"_qs, dbus, u"ReleaseName"_qs, {name});
+            callDBus(bus, dbus, u"/org/freedesktop/DBus"_s, dbus, u"ReleaseName"_s, {name});
             bus.unregisterObject(objectPath);
         }
     }

@@ -24,7 +24,7 @@ namespace {
 constexpr double settlingSeconds = 0.1;
 
 bool isCellularInterface(const QString &name) {
-    QFile events(QStringLiteral("/sys/class/net/") + name + QStringLiteral("/uevent"));
+    QFile events(u"/sys/class/net/"_s + name + u"/uevent"_s);
     return events.open(QFile::ReadOnly) && events.readAll().contains("DEVTYPE=wwan");
 }
 
@@ -121,8 +121,7 @@ NetworkPath networkPathToLocalNetwork() {
 }
 
 bool hasCellularInterface() {
-    const QStringList names =
-        QDir(QStringLiteral("/sys/class/net")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    const QStringList names = QDir(u"/sys/class/net"_s).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
     return std::any_of(names.begin(), names.end(), isCellularInterface);
 }
 

@@ -10,9 +10,9 @@
 namespace {
 
 // Each stands in the file beside its user info.
-const QString dateKey = QStringLiteral("date");
-const QString bodyKey = QStringLiteral("body");
-const QString staysKey = QStringLiteral("stays");
+const QString dateKey = u"date"_s;
+const QString bodyKey = u"body"_s;
+const QString staysKey = u"stays"_s;
 
 /// Seconds. The loop's clock stands still while the machine sleeps, and the user may set the wall clock.
 constexpr double longestWait = 60;
@@ -25,11 +25,11 @@ const std::shared_ptr<NoticeSchedule> &NoticeSchedule::shared() {
 }
 
 QString NoticeSchedule::filePath() {
-    return Containers::library() + QStringLiteral("/Reminders.plist");
+    return Containers::library() + u"/Reminders.plist"_s;
 }
 
 void NoticeSchedule::init() {
-    m_savingQueue = DispatchQueue::serial(QStringLiteral("Reminders"));
+    m_savingQueue = DispatchQueue::serial(u"Reminders"_s);
     Error error;
     const QVariantMap stored = PropertyList::readFile(filePath(), &error).toMap();
     if (error && !error.isNoSuchFile())

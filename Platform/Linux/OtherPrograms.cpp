@@ -13,15 +13,14 @@ void sendFile(const QString &method, const QString &path, const QVariantMap &opt
             [path, completion] { completion(Error::cocoa(CocoaError::FileReadNoSuchFile, path)); });
         return;
     }
-    PortalRequest::send(
-        QStringLiteral("OpenURI"), method, {QVariant::fromValue(file)}, options, std::move(completion));
+    PortalRequest::send(u"OpenURI"_s, method, {QVariant::fromValue(file)}, options, std::move(completion));
 }
 } // namespace
 
 void openWithOtherProgram(const QString &path, std::function<void(const Error &)> completion) {
-    sendFile(QStringLiteral("OpenFile"), path, {{QStringLiteral("ask"), true}}, std::move(completion));
+    sendFile(u"OpenFile"_s, path, {{u"ask"_s, true}}, std::move(completion));
 }
 
 void showInFolder(const QString &path, std::function<void(const Error &)> completion) {
-    sendFile(QStringLiteral("OpenDirectory"), path, {}, std::move(completion));
+    sendFile(u"OpenDirectory"_s, path, {}, std::move(completion));
 }

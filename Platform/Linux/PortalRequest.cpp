@@ -9,11 +9,11 @@
 #include <QWindow>
 
 namespace {
-const QString portal = QStringLiteral("org.freedesktop.portal.Desktop");
-const QString portalPath = QStringLiteral("/org/freedesktop/portal/desktop");
+const QString portal = u"org.freedesktop.portal.Desktop"_s;
+const QString portalPath = u"/org/freedesktop/portal/desktop"_s;
 
 QString fullName(const QString &interface) {
-    return QStringLiteral("org.freedesktop.portal.") + interface;
+    return u"org.freedesktop.portal."_s + interface;
 }
 
 QList<PortalRequest *> &openRequests() {
@@ -25,7 +25,7 @@ QList<PortalRequest *> &openRequests() {
 QString windowName() {
     const auto *window = QGuiApplication::focusWindow();
     return window && QGuiApplication::platformName() == QLatin1String("xcb")
-               ? QStringLiteral("x11:") + QString::number(window->winId(), 16)
+               ? u"x11:"_s + QString::number(window->winId(), 16)
                : QString();
 }
 } // namespace
@@ -42,16 +42,15 @@ PortalRequest::PortalRequest(const QString &path, Answer answer)
 void PortalRequest::send(const QString &interface, const QString &method, const QVariantList &arguments,
     const QVariantMap &options, Answer answer) {
     auto bus = QDBusConnection::sessionBus();
-    const QString token = QStringLiteral("sonvera") + QUuid::createUuid().toString(QUuid::Id128);
-    const QString path = portalPath + QStringLiteral("/request/") +
-                         bus.baseService().mid(1).replace(u'.', u'_') + u'/' + token;
+    const QString token = u"sonvera"_s + QUuid::createUuid().toString(QUuid::Id128);
+    const QString path =
+        portalPath + u"/request/"_s + bus.baseService().mid(1).replace(u'.', u'_') + u'/' + token;
     auto *request = new PortalRequest(path, std::move(answer));
     openRequests() << request;
     // The answer may come before that of the call.
-    bus.connect({}, path, fullName(QStringLiteral("Request")), QStringLiteral("Response"), request,
-        SLOT(respond(uint, QVariantMap)));
+    bus.connect({}, path, fullName(u"Request"_s), u"Response"_s, request, SLOT(respond(uint, QVariantMap)));
     QVariantMap allOptions = options;
-    allOptions.insert(QStringLiteral("handle_token"), token);
+    allOptions.insert(u"handle_token"_s, token);
     sendDBus(bus, portal, portalPath, fullName(interface), method,
         QVariantList{windowName()} + arguments + QVariantList{allOptions},
         [request = QPointer(request)](const QDBusMessage &reply) {
@@ -63,9 +62,8 @@ void PortalRequest::send(const QString &interface, const QString &method, const 
 }
 
 void PortalRequest::ask(const QString &interface, std::function<void(bool)> answer) {
-    callDBus(QDBusConnection::sessionBus(), portal, portalPath,
-        QStringLiteral("org.freedesktop.DBus.Properties"), QStringLiteral("Get"),
-        {fullName(interface), QStringLiteral("version")},
+    callDBus(QDBusConnection::sessionBus(), portal, portalPath, u"org.freedesktop.DBus.Properties"_s,
+        u"Get"_s, {fullName(interface), u"version"_s},
         [answer](const QVariant &version) { answer(version.isValid()); });
 }
 
@@ -88,8 +86,8 @@ void PortalRequest::cancelAll() {
     const auto requests = openRequests();
     for (PortalRequest *request : requests) {
         // The portal answers no more then.
-        callDBus(QDBusConnection::sessionBus(), portal, request->m_path, fullName(QStringLiteral("Request")),
-            QStringLiteral("Close"), {});
+        callDBus(
+            QDBusConnection::sessionBus(), portal, request->m_path, fullName(u"Request"_s), u"Close"_s, {});
         request->finish(Error::cocoa(CocoaError::UserCancelled));
     }
 }

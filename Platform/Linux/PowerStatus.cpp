@@ -44,10 +44,10 @@ std::optional<double> screenBrightness(const QString &folder) {
 }
 
 void askForPowerSaving(std::function<void(bool)> answer) {
-    const QString service = QStringLiteral("net.hadess.PowerProfiles");
-    callDBus(QDBusConnection::systemBus(), service, QStringLiteral("/net/hadess/PowerProfiles"),
-        QStringLiteral("org.freedesktop.DBus.Properties"), QStringLiteral("Get"),
-        {service, QStringLiteral("ActiveProfile")}, [answer = std::move(answer)](const QVariant &profile) {
+    const QString service = u"net.hadess.PowerProfiles"_s;
+    callDBus(QDBusConnection::systemBus(), service, u"/net/hadess/PowerProfiles"_s,
+        u"org.freedesktop.DBus.Properties"_s, u"Get"_s, {service, u"ActiveProfile"_s},
+        [answer = std::move(answer)](const QVariant &profile) {
             answer(profile.value<QDBusVariant>().variant().toString() == u"power-saver");
         });
 }

@@ -13,9 +13,9 @@ struct BatteryStatus {
 };
 
 /// That of the device itself. Nothing where it has none. Not for the main thread: some answer slowly.
-std::optional<BatteryStatus> batteryStatus(const QString &folder = QStringLiteral("/sys/class/power_supply"));
+std::optional<BatteryStatus> batteryStatus(const QString &folder = u"/sys/class/power_supply"_s);
 /// From 0 to 1. Nothing for a screen whose light is its own affair. Not for the main thread.
-std::optional<double> screenBrightness(const QString &folder = QStringLiteral("/sys/class/backlight"));
+std::optional<double> screenBrightness(const QString &folder = u"/sys/class/backlight"_s);
 /// Whether the desktop's power profile saves energy. The answer comes on the main thread, where this is
 /// called, too.
 void askForPowerSaving(std::function<void(bool)> answer);

@@ -95,7 +95,7 @@ void SingleInstance::end() {
 }
 
 SingleInstance::Start SingleInstance::begin(const QStringList &arguments) {
-    const QByteArray lockPath = QFile::encodeName(Containers::home() + QStringLiteral("/.lock"));
+    const QByteArray lockPath = QFile::encodeName(Containers::home() + u"/.lock"_s);
     d->lock = ::open(lockPath.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (d->lock < 0 || d->isAlone())
         return d->listen();

@@ -18,16 +18,16 @@ struct SleepInhibitor::State : std::enable_shared_from_this<State> {
     }
 
 private:
-    const QString portal = QStringLiteral("org.freedesktop.portal.Desktop");
+    const QString portal = u"org.freedesktop.portal.Desktop"_s;
     static constexpr uint whileIdle = 4;
 
     bool isHeld() const { return !request.isEmpty() || descriptor.isValid(); }
 
     void ask() {
         isAsking = true;
-        callDBus(QDBusConnection::sessionBus(), portal, QStringLiteral("/org/freedesktop/portal/desktop"),
-            QStringLiteral("org.freedesktop.portal.Inhibit"), QStringLiteral("Inhibit"),
-            {QString(), whileIdle, QVariantMap{{QStringLiteral("reason"), reason}}},
+        callDBus(QDBusConnection::sessionBus(), portal, u"/org/freedesktop/portal/desktop"_s,
+            u"org.freedesktop.portal.Inhibit"_s, u"Inhibit"_s,
+            {QString(), whileIdle, QVariantMap{{u"reason"_s, reason}}},
             [self = shared_from_this()](const QVariant &answer) {
                 self->request = answer.value<QDBusObjectPath>().path();
                 if (self->request.isEmpty())
@@ -39,10 +39,9 @@ private:
 
     /// Where the desktop has no portal, the system itself suspends.
     void askSystem() {
-        callDBus(QDBusConnection::systemBus(), QStringLiteral("org.freedesktop.login1"),
-            QStringLiteral("/org/freedesktop/login1"), QStringLiteral("org.freedesktop.login1.Manager"),
-            QStringLiteral("Inhibit"),
-            {QStringLiteral("idle"), Identity::name, reason, QStringLiteral("block")},
+        callDBus(QDBusConnection::systemBus(), u"org.freedesktop.login1"_s, u"/org/freedesktop/login1"_s,
+            u"org.freedesktop.login1.Manager"_s, u"Inhibit"_s,
+            {u"idle"_s, Identity::name, reason, u"block"_s},
             [self = shared_from_this()](const QVariant &answer) {
                 self->descriptor = answer.value<QDBusUnixFileDescriptor>();
                 self->didAsk();
@@ -59,7 +58,7 @@ private:
     void release() {
         if (!request.isEmpty())
             callDBus(QDBusConnection::sessionBus(), portal, std::exchange(request, {}),
-                QStringLiteral("org.freedesktop.portal.Request"), QStringLiteral("Close"), {});
+                u"org.freedesktop.portal.Request"_s, u"Close"_s, {});
         descriptor = {};
     }
 

@@ -6,13 +6,12 @@
 #include <QDBusMessage>
 
 namespace {
-const QString interface = QStringLiteral("com.vexmora.Sonvera2.Notifications");
-const QString signal = QStringLiteral("Posted");
+const QString interface = u"com.vexmora.Sonvera2.Notifications"_s;
+const QString signal = u"Posted"_s;
 
 /// The bus compares paths, and knows only letters and digits in them.
 QString pathFor(const QString &name) {
-    return QStringLiteral("/com/vexmora/Sonvera2/notifications/n") +
-           QString::fromLatin1(name.toUtf8().toHex());
+    return u"/com/vexmora/Sonvera2/notifications/n"_s + QString::fromLatin1(name.toUtf8().toHex());
 }
 } // namespace
 

@@ -61,7 +61,7 @@ struct BrowserReturn::State {
 BrowserReturn::Fields BrowserReturn::fieldsOfQuery(const QString &query) {
     Fields fields;
     // A "+" stands for a blank here.
-    const QUrlQuery parts(QString(query).replace(u'+', QStringLiteral("%20")));
+    const QUrlQuery parts(QString(query).replace(u'+', u"%20"_s));
     for (const auto &[name, value] : parts.queryItems(QUrl::FullyDecoded))
         fields.insert(name, value);
     return fields;
@@ -99,10 +99,8 @@ std::unique_ptr<BrowserReturn> BrowserReturn::open(
         error);
     if (!result->m_listener)
         return nullptr;
-    result->m_address = QStringLiteral("http://%1:%2%3")
-                            .arg(options.place.host)
-                            .arg(result->m_listener->port())
-                            .arg(options.place.path);
+    result->m_address =
+        u"http://%1:%2%3"_s.arg(options.place.host).arg(result->m_listener->port()).arg(options.place.path);
     result->m_limit = MainLoop::shared().after(
         options.longestWaitSeconds, [state] { state->end(Error::url(UrlError::TimedOut), {}); });
     return result;

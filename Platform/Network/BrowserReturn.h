@@ -10,10 +10,10 @@ class BrowserReturn {
 public:
     struct Place {
         /// As the service knows the address: some take no other than the registered one.
-        QString host = QStringLiteral("127.0.0.1");
+        QString host = u"127.0.0.1"_s;
         /// 0 for a free one.
         quint16 port = 0;
-        QString path = QStringLiteral("/");
+        QString path = u"/"_s;
     };
     struct Options {
         Place place = {};

@@ -38,8 +38,7 @@ bool BrowserSignIn::waitForReturn(Error *error) {
     }
     m_return = BrowserReturn::open(
         m_service.comingBack,
-        [state = m_state](
-            const BrowserReturn::Fields &fields) { return fields.value(QStringLiteral("state")) == state; },
+        [state = m_state](const BrowserReturn::Fields &fields) { return fields.value(u"state"_s) == state; },
         whileAlive(this,
             [](BrowserSignIn &self, const Error &reason, const BrowserReturn::Fields &fields) {
                 reason ? self.end(reason) : self.browserReturned(fields);
@@ -53,7 +52,7 @@ bool BrowserSignIn::resume(const Url &url) {
     const QString address = url.toString();
     const auto fields = BrowserReturn::fieldsOfQuery(url.query());
     if (m_service.returnAddress.isNull() || address.section(u'?', 0, 0) != m_service.returnAddress ||
-        fields.value(QStringLiteral("state")) != m_state || m_transfer)
+        fields.value(u"state"_s) != m_state || m_transfer)
         return false;
     browserReturned(fields);
     return true;
@@ -64,16 +63,15 @@ void BrowserSignIn::begin(const OpenPage &openPage) {
     Error error;
     if (!waitForReturn(&error))
         return MainLoop::shared().post(whileAlive(this, [error](BrowserSignIn &self) { self.end(error); }));
-    TokenRequest::Fields fields = {{QStringLiteral("client_id"), m_service.keys.clientKey},
-        {QStringLiteral("response_type"), QStringLiteral("code")},
-        {QStringLiteral("redirect_uri"), m_returnAddress}, {QStringLiteral("state"), m_state}};
+    TokenRequest::Fields fields = {{u"client_id"_s, m_service.keys.clientKey},
+        {u"response_type"_s, u"code"_s}, {u"redirect_uri"_s, m_returnAddress}, {u"state"_s, m_state}};
     if (!m_service.keys.scopes.isEmpty())
-        fields.append({QStringLiteral("scope"), m_service.keys.scopes.join(u' ')});
+        fields.append({u"scope"_s, m_service.keys.scopes.join(u' ')});
     if (m_service.takesProof) {
         m_proof = secret();
-        fields.append({QStringLiteral("code_challenge"),
+        fields.append({u"code_challenge"_s,
             inAddress(QCryptographicHash::hash(m_proof.toLatin1(), QCryptographicHash::Sha256))});
-        fields.append({QStringLiteral("code_challenge_method"), QStringLiteral("S256")});
+        fields.append({u"code_challenge_method"_s, u"S256"_s});
     }
     fields += m_service.fields;
     openPage(Url::fromString(
@@ -81,18 +79,17 @@ void BrowserSignIn::begin(const OpenPage &openPage) {
 }
 
 void BrowserSignIn::browserReturned(const BrowserReturn::Fields &fields) {
-    const QString code = fields.value(QStringLiteral("code"));
-    const QString refusal = fields.value(QStringLiteral("error"));
+    const QString code = fields.value(u"code"_s);
+    const QString refusal = fields.value(u"error"_s);
     if (refusal == u"access_denied")
         return end(Error::cocoa(CocoaError::UserCancelled));
     if (code.isEmpty())
-        return end(
-            Error(CloudClientErrorDomain, 400, fields.value(QStringLiteral("error_description"), refusal)));
+        return end(Error(CloudClientErrorDomain, 400, fields.value(u"error_description"_s, refusal)));
     TokenRequest request = {m_service.tokenAddress, m_service.keys,
-        {{QStringLiteral("grant_type"), QStringLiteral("authorization_code")}, {QStringLiteral("code"), code},
-            {QStringLiteral("redirect_uri"), m_returnAddress}}};
+        {{u"grant_type"_s, u"authorization_code"_s}, {u"code"_s, code},
+            {u"redirect_uri"_s, m_returnAddress}}};
     if (m_service.takesProof)
-        request.fields.append({QStringLiteral("code_verifier"), m_proof});
+        request.fields.append({u"code_verifier"_s, m_proof});
     m_transfer = makeTokenTransfer(request, postedWhileAlive(this, &BrowserSignIn::end));
     m_transfer->resume();
 }

@@ -6,7 +6,7 @@
 #include <functional>
 #include <memory>
 
-inline const QString FtpErrorDomain = QStringLiteral("FTP Error");
+inline const QString FtpErrorDomain = u"FTP Error"_s;
 
 struct FtpRequest {
     enum class Kind { Commands, Listing, Download, Upload };

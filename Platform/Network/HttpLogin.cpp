@@ -54,9 +54,7 @@ void HttpLogin::forget(const Url &url) {
 }
 
 QString HttpLogin::methodName() const {
-    return m_digest                    ? QStringLiteral("Digest")
-           : m_method == CURLAUTH_NTLM ? QStringLiteral("NTLM")
-                                       : QStringLiteral("Basic");
+    return m_digest ? u"Digest"_s : m_method == CURLAUTH_NTLM ? u"NTLM"_s : u"Basic"_s;
 }
 
 void HttpLogin::apply(

@@ -23,7 +23,7 @@ void HttpHeaders::set(const QString &name, const QString &value) {
 void HttpHeaders::append(const QString &name, const QString &value) {
     const auto [field, isNew] = m_fields.emplace(name, value);
     if (!isNew)
-        field->second += QStringLiteral(", ") + value;
+        field->second += u", "_s + value;
 }
 
 QVariantMap HttpHeaders::toMap() const {
@@ -110,14 +110,14 @@ QString localizedTextForHttpStatus(int status) {
         return QString::fromLatin1(found->second);
     switch (status / 100) {
     case 1:
-        return QStringLiteral("informational");
+        return u"informational"_s;
     case 2:
-        return QStringLiteral("success");
+        return u"success"_s;
     case 3:
-        return QStringLiteral("redirected");
+        return u"redirected"_s;
     case 4:
-        return QStringLiteral("client error");
+        return u"client error"_s;
     default:
-        return QStringLiteral("server error");
+        return u"server error"_s;
     }
 }

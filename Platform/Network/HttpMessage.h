@@ -35,7 +35,7 @@ struct HttpRequest {
     enum class CachePolicy { UseProtocol = 0, ReloadIgnoringLocal = 1, ReturnCachedElseLoad = 2 };
 
     Url url;
-    QString method = QStringLiteral("GET");
+    QString method = u"GET"_s;
     HttpHeaders headers = {};
     QByteArray body = {};
     /// How long nothing may arrive or leave.

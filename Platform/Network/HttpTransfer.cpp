@@ -27,7 +27,7 @@ public:
     CurlTransfer(const HttpTransferOptions &options, const Handlers &handlers)
         : m_options(options)
         , m_handlers(handlers)
-        , m_queue(DispatchQueue::serial(QStringLiteral("transfer")))
+        , m_queue(DispatchQueue::serial(u"transfer"_s))
         , m_url(options.request.url)
         , m_method(options.request.method)
         , m_isDownload(options.body.isEmpty() && !options.destinationFile.isEmpty()) {}
@@ -141,7 +141,7 @@ private:
         m_headerList = nullptr;
         const Url &given = m_options.request.url;
         const bool isElsewhere = !isSameServer(m_url, given);
-        const bool hasOwnLogin = m_options.request.headers.contains(QStringLiteral("Authorization"));
+        const bool hasOwnLogin = m_options.request.headers.contains(u"Authorization"_s);
         HttpLogin *const login = m_options.logsIn && !isElsewhere && (m_logins > 0 || !hasOwnLogin)
                                      ? HttpLogin::forAddress(given)
                                      : nullptr;
@@ -154,19 +154,17 @@ private:
             if (isElsewhere && (isLogin || name.compare(u"Cookie", Qt::CaseInsensitive) == 0))
                 continue;
             // A line break would begin another field.
-            QByteArray line =
-                (name + (value.isEmpty() ? QStringLiteral(";") : QStringLiteral(": ") + value)).toUtf8();
+            QByteArray line = (name + (value.isEmpty() ? u";"_s : u": "_s + value)).toUtf8();
             line.replace('\r', "").replace('\n', "");
             m_headerList = curl_slist_append(m_headerList, line.constData());
         }
         // Only the caller knows whether the server understands it.
-        if (!m_options.request.headers.contains(QStringLiteral("Expect")))
+        if (!m_options.request.headers.contains(u"Expect"_s))
             m_headerList = curl_slist_append(m_headerList, "Expect:");
         set(CURLOPT_HTTPHEADER, m_headerList);
-        if (!m_options.request.headers.contains(QStringLiteral("User-Agent")))
+        if (!m_options.request.headers.contains(u"User-Agent"_s))
             set(CURLOPT_USERAGENT, (Identity::name + u'/' + Identity::version).toUtf8().constData());
-        if (m_options.destinationFile.isEmpty() &&
-            !m_options.request.headers.contains(QStringLiteral("Accept-Encoding")))
+        if (m_options.destinationFile.isEmpty() && !m_options.request.headers.contains(u"Accept-Encoding"_s))
             set(CURLOPT_ACCEPT_ENCODING, "");
     }
 
@@ -267,19 +265,19 @@ private:
         m_response.status = static_cast<int>(status);
         m_response.wasSentTwice = m_wasSentTwice;
         bool isNumber = false;
-        const QString lengths = m_response.headers.value(QStringLiteral("Content-Length"));
+        const QString lengths = m_response.headers.value(u"Content-Length"_s);
         const qint64 length = lengths.toLongLong(&isNumber);
         // Of two lengths, one would cut the body short.
-        const QStringList parts = lengths.split(QStringLiteral(", "));
+        const QStringList parts = lengths.split(u", "_s);
         if (parts.count(parts.first()) < parts.size())
             m_error = Error::url(UrlError::CannotParseResponse);
         // A packed body's length tells nothing of what will arrive.
-        const bool isPacked = m_response.headers.contains(QStringLiteral("Content-Encoding"));
+        const bool isPacked = m_response.headers.contains(u"Content-Encoding"_s);
         m_response.expectedContentLength = isNumber && length >= 0 && !isPacked ? length : -1;
 
         const bool isMoved = status == 301 || status == 302 || (status == 303 && m_options.followsSeeOther) ||
                              status == 307 || status == 308;
-        if (isMoved && m_response.headers.contains(QStringLiteral("Location"))) {
+        if (isMoved && m_response.headers.contains(u"Location"_s)) {
             m_answer = Answer::Redirect;
         } else if (status == 401 && m_options.logsIn &&
                    (m_askedLogin = HttpLogin::askedFor(m_loginFields, static_cast<unsigned long>(logins)))) {
@@ -412,7 +410,7 @@ private:
         const int status = m_response.status;
         if ((status == 303 && m_method != u"HEAD") ||
             ((status == 301 || status == 302) && m_method == u"POST")) {
-            m_method = QStringLiteral("GET");
+            m_method = u"GET"_s;
             m_body.close();
             m_toSend = 0;
             for (const char *name : {"Content-Type", "Content-Length", "Expect"})

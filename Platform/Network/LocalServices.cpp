@@ -40,7 +40,7 @@ public:
 
 /// Avahi's functions wait for the daemon's answers.
 const std::shared_ptr<DispatchQueue> &avahiQueue() {
-    static const auto queue = DispatchQueue::serial(QStringLiteral("avahi"));
+    static const auto queue = DispatchQueue::serial(u"avahi"_s);
     return queue;
 }
 

@@ -58,9 +58,9 @@ Route bestRoute(const QString &table, const QList<int> &zeroColumns, int metricC
 }
 
 QString defaultInterface(Choice isWanted) {
-    const Route route = bestRoute(QStringLiteral("/proc/net/route"), {1, 7}, 6, 10, 0, isWanted);
+    const Route route = bestRoute(u"/proc/net/route"_s, {1, 7}, 6, 10, 0, isWanted);
     return route.interface.isNull()
-               ? bestRoute(QStringLiteral("/proc/net/ipv6_route"), {0, 1}, 5, 16, 9, isWanted).interface
+               ? bestRoute(u"/proc/net/ipv6_route"_s, {0, 1}, 5, 16, 9, isWanted).interface
                : route.interface;
 }
 } // namespace

@@ -10,5 +10,5 @@ bool isPlainAnswerToTls(const Error &error) {
 
 bool hasFoundNobody(const Error &error) {
     return error.is(UrlErrorDomain, UrlError::TimedOut) &&
-           error.underlying().is(QStringLiteral("libcurl"), CURLE_COULDNT_CONNECT);
+           error.underlying().is(u"libcurl"_s, CURLE_COULDNT_CONNECT);
 }

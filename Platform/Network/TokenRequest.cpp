@@ -5,12 +5,12 @@
 
 namespace {
 /// What the user must sign in anew for; all others may pass.
-const QStringList lastingRefusals = {QStringLiteral("invalid_grant"), QStringLiteral("invalid_scope"),
-    QStringLiteral("interaction_required"), QStringLiteral("consent_required")};
+const QStringList lastingRefusals = {
+    u"invalid_grant"_s, u"invalid_scope"_s, u"interaction_required"_s, u"consent_required"_s};
 
 Error errorOfAnswer(int status, const QVariantMap &answer) {
-    const QString reason = answer.value(QStringLiteral("error")).toString();
-    QString description = answer.value(QStringLiteral("error_description"), reason).toString();
+    const QString reason = answer.value(u"error"_s).toString();
+    QString description = answer.value(u"error_description"_s, reason).toString();
     if (description.isEmpty())
         description = localizedTextForHttpStatus(status);
     const bool isLasting = status < 500 && lastingRefusals.contains(reason);
@@ -27,25 +27,22 @@ QString formText(const TokenRequest::Fields &fields) {
 }
 
 TokenRequest renewalRequest(const QString &address, const CloudKeys &keys, const QString &refreshToken) {
-    return {address, keys,
-        {{QStringLiteral("grant_type"), QStringLiteral("refresh_token")},
-            {QStringLiteral("refresh_token"), refreshToken}},
+    return {address, keys, {{u"grant_type"_s, u"refresh_token"_s}, {u"refresh_token"_s, refreshToken}},
         refreshToken};
 }
 
 std::shared_ptr<HttpTransfer> makeTokenTransfer(const TokenRequest &request, const TokenHandler &handler) {
     TokenRequest::Fields fields = request.fields;
-    fields.append({QStringLiteral("client_id"), request.keys.clientKey});
+    fields.append({u"client_id"_s, request.keys.clientKey});
     if (!request.keys.clientSecret.isEmpty())
-        fields.append({QStringLiteral("client_secret"), request.keys.clientSecret});
+        fields.append({u"client_secret"_s, request.keys.clientSecret});
     HttpTransferOptions options = {.request = {.url = Url::fromString(request.address),
-                                       .method = QStringLiteral("POST"),
+                                       .method = u"POST"_s,
                                        .body = formText(fields).toUtf8()},
         .highestWantedStatus = 599,
         .logsIn = false};
-    options.request.headers.set(
-        QStringLiteral("Content-Type"), QStringLiteral("application/x-www-form-urlencoded"));
-    options.request.headers.set(QStringLiteral("Accept"), QStringLiteral("application/json"));
+    options.request.headers.set(u"Content-Type"_s, u"application/x-www-form-urlencoded"_s);
+    options.request.headers.set(u"Accept"_s, u"application/json"_s);
     const auto status = std::make_shared<int>(0);
     return HttpTransfer::create(options,
         {.response = [status](const HttpResponse &response) { *status = response.status; },
@@ -62,8 +59,7 @@ std::shared_ptr<HttpTransfer> makeTokenTransfer(const TokenRequest &request, con
                         return handler(Error::url(UrlError::CannotParseResponse), {}, answer);
                     if (login.refreshToken.isEmpty())
                         login.refreshToken = old;
-                    if (const double seconds = answer.value(QStringLiteral("expires_in")).toDouble();
-                        seconds > 0)
+                    if (const double seconds = answer.value(u"expires_in"_s).toDouble(); seconds > 0)
                         login.expirationDate = Date::now().addingSeconds(seconds);
                     handler({}, login, answer);
                 }});

@@ -7,8 +7,8 @@
 
 Error errorOfTransfer(CURL *handle, CURLcode code, const QString &details) {
     const auto error = [&](UrlError::Code number) {
-        return Error::url(number).withUnderlying(Error(QStringLiteral("libcurl"), code,
-            details.isEmpty() ? QString::fromUtf8(curl_easy_strerror(code)) : details));
+        return Error::url(number).withUnderlying(Error(
+            u"libcurl"_s, code, details.isEmpty() ? QString::fromUtf8(curl_easy_strerror(code)) : details));
     };
     // No code tells of this refusal, which comes with the first answer.
     if (details.contains(u"alert certificate required"))

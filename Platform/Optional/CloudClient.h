@@ -61,11 +61,11 @@ struct CloudUpload {
 };
 
 /// What a service refuses: the code is the HTTP status, and the description the service's own, if it has one.
-inline const QString CloudClientErrorDomain = QStringLiteral("CloudClientErrorDomain");
+inline const QString CloudClientErrorDomain = u"CloudClientErrorDomain"_s;
 /// The code when the service takes the refresh token no more. No other error means that.
 inline constexpr int CloudClientLoginRefused = -1;
 /// In the user info of such errors: the answer, as a map where it was JSON, else as text.
-inline const QString CloudClientAnswerKey = QStringLiteral("answer");
+inline const QString CloudClientAnswerKey = u"answer"_s;
 
 /// A service that keeps files for accounts. The class registry knows one for each service: "DropboxClient",
 /// "GoogleDriveClient", "OneDriveClient", "BoxClient".

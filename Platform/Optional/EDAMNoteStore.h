@@ -10,7 +10,7 @@
 /// All errors of EDAMNoteStore. Their descriptions are for the user; their user info holds the fields of the
 /// service's exception ("parameter", "message", "rateLimitDuration", "identifier", "key", …), where it sent
 /// one.
-inline const QString EDAMErrorDomain = QStringLiteral("EDAMErrorDomain");
+inline const QString EDAMErrorDomain = u"EDAMErrorDomain"_s;
 
 /// Positive codes are the service's own; it may send others than these.
 namespace EDAMError {
@@ -75,7 +75,7 @@ public:
 
     /// Null when this program has none.
     static std::shared_ptr<EDAMNoteStore> create(const Access &access) {
-        const auto store = ClassRegistry::shared().make<EDAMNoteStore>(QStringLiteral("EDAMNoteStoreClient"));
+        const auto store = ClassRegistry::shared().make<EDAMNoteStore>(u"EDAMNoteStoreClient"_s);
         if (store)
             store->open(access);
         return store;

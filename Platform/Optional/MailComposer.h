@@ -22,7 +22,7 @@ public:
     virtual ~MailComposer() = default;
     /// Null when there is no mail.
     static std::shared_ptr<MailComposer> create() {
-        return ClassRegistry::shared().make<MailComposer>(QStringLiteral("MailComposer"));
+        return ClassRegistry::shared().make<MailComposer>(u"MailComposer"_s);
     }
 
     /// Without an error once the mail stands before the user; nobody tells whether it is sent then.

@@ -9,7 +9,7 @@ public:
     virtual ~PasswordCipher() = default;
     /// Null when this program has none.
     static std::shared_ptr<PasswordCipher> create() {
-        return ClassRegistry::shared().make<PasswordCipher>(QStringLiteral("PasswordCipher"));
+        return ClassRegistry::shared().make<PasswordCipher>(u"PasswordCipher"_s);
     }
     /// Null when it fails.
     virtual QByteArray encrypt(const QByteArray &data, const QString &password) const = 0;

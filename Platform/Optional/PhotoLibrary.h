@@ -72,7 +72,7 @@ public:
     virtual ~PhotoLibrary() = default;
     /// Null when there is none.
     static std::shared_ptr<PhotoLibrary> create() {
-        return ClassRegistry::shared().make<PhotoLibrary>(QStringLiteral("PhotoLibrary"));
+        return ClassRegistry::shared().make<PhotoLibrary>(u"PhotoLibrary"_s);
     }
 
     virtual Error unavailabilityReason() const = 0;

@@ -13,7 +13,7 @@ public:
     virtual ~PredictionModel() = default;
     /// Null when nothing can be predicted.
     static std::shared_ptr<PredictionModel> create() {
-        return ClassRegistry::shared().make<PredictionModel>(QStringLiteral("MLModel"));
+        return ClassRegistry::shared().make<PredictionModel>(u"MLModel"_s);
     }
 
     /// Makes a model that can be loaded: a file or a folder.

@@ -12,7 +12,7 @@ public:
     virtual ~RarArchive() = default;
     /// Null when this program can't read any.
     static std::shared_ptr<RarArchive> archiveAtURL(const Url &url) {
-        const auto archive = ClassRegistry::shared().make<RarArchive>(QStringLiteral("RarArchive"));
+        const auto archive = ClassRegistry::shared().make<RarArchive>(u"RarArchive"_s);
         if (archive)
             archive->open(url);
         return archive;

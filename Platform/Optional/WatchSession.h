@@ -19,7 +19,7 @@ public:
     virtual void cancel() = 0;
 
     QVariant valueForKey(const QString &key) const override {
-        return key == QStringLiteral("transferring") ? isTransferring() : Object::valueForKey(key);
+        return key == u"transferring"_s ? isTransferring() : Object::valueForKey(key);
     }
 };
 
@@ -69,7 +69,7 @@ public:
 
     /// The same one each time; null when this program has none.
     static std::shared_ptr<WatchSession> defaultSession() {
-        return ClassRegistry::shared().make<WatchSession>(QStringLiteral("WCSession"));
+        return ClassRegistry::shared().make<WatchSession>(u"WCSession"_s);
     }
 
     virtual bool isSupported() const = 0;

@@ -9,15 +9,13 @@
 #include <QLocale>
 
 namespace {
-const QString languageFolder = QStringLiteral(".lproj");
+const QString languageFolder = u".lproj"_s;
 
 // Some bundles name their languages by their English names.
 QString languageCode(const QString &localization) {
-    static const QHash<QString, QString> codes{{QStringLiteral("English"), QStringLiteral("en")},
-        {QStringLiteral("French"), QStringLiteral("fr")}, {QStringLiteral("German"), QStringLiteral("de")},
-        {QStringLiteral("Spanish"), QStringLiteral("es")}, {QStringLiteral("Italian"), QStringLiteral("it")},
-        {QStringLiteral("Portuguese"), QStringLiteral("pt")},
-        {QStringLiteral("Japanese"), QStringLiteral("ja")}};
+    static const QHash<QString, QString> codes{{u"English"_s, u"en"_s}, {u"French"_s, u"fr"_s},
+        {u"German"_s, u"de"_s}, {u"Spanish"_s, u"es"_s}, {u"Italian"_s, u"it"_s}, {u"Portuguese"_s, u"pt"_s},
+        {u"Japanese"_s, u"ja"_s}};
     return codes.value(localization, localization);
 }
 } // namespace
@@ -54,7 +52,7 @@ QStringList Bundle::preferredLocalizations(const QStringList &localizations) {
         addMatches(language.section(u'-', 0, 0));
     }
     if (preferred.isEmpty())
-        addMatches(QStringLiteral("en"));
+        addMatches(u"en"_s);
     return preferred.isEmpty() ? localizations.first(std::min<qsizetype>(1, localizations.size()))
                                : preferred;
 }
@@ -64,7 +62,7 @@ const QHash<QString, QString> &Bundle::table(const QString &name) const {
     const auto known = m_tables.find(name);
     if (known != m_tables.end())
         return known->second;
-    QFile file(pathForResource(name, QStringLiteral("strings"), m_localization));
+    QFile file(pathForResource(name, u"strings"_s, m_localization));
     int errorLine = 0;
     QHash<QString, QString> texts;
     if (!file.fileName().isEmpty() && file.open(QFile::ReadOnly))
@@ -75,7 +73,7 @@ const QHash<QString, QString> &Bundle::table(const QString &name) const {
 }
 
 QString Bundle::localizedString(const QString &key, const QString &value, const QString &tableName) const {
-    const auto &texts = table(tableName.isEmpty() ? QStringLiteral("Localizable") : tableName);
+    const auto &texts = table(tableName.isEmpty() ? u"Localizable"_s : tableName);
     const auto text = texts.constFind(key);
     if (text != texts.constEnd())
         return *text;

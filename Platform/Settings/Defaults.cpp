@@ -17,7 +17,7 @@
 #include <cmath>
 #include <mutex>
 
-const QString Defaults::didChange = QStringLiteral("NSUserDefaultsDidChangeNotification");
+const QString Defaults::didChange = u"NSUserDefaultsDidChangeNotification"_s;
 
 namespace {
 
@@ -26,9 +26,9 @@ constexpr double writeDelaySeconds = 0.5;
 QVariantMap managedValues() {
     QString folders = qEnvironmentVariable("XDG_CONFIG_DIRS");
     if (folders.isEmpty())
-        folders = QStringLiteral("/etc/xdg");
+        folders = u"/etc/xdg"_s;
     for (const QString &folder : folders.split(u':', Qt::SkipEmptyParts)) {
-        const QVariant values = PropertyList::readFile(folder + QStringLiteral("/Sonvera/Managed.plist"));
+        const QVariant values = PropertyList::readFile(folder + u"/Sonvera/Managed.plist"_s);
         if (isMap(values))
             return values.toMap();
     }
@@ -58,7 +58,7 @@ struct Follower : std::enable_shared_from_this<Follower> {
 
 QString textOf(const QVariant &value) {
     if (isBoolean(value))
-        return value.toBool() ? QStringLiteral("1") : QStringLiteral("0");
+        return value.toBool() ? u"1"_s : u"0"_s;
     return isText(value) || isNumber(value) ? value.toString() : QString();
 }
 
@@ -78,7 +78,7 @@ qint64 integerOf(const QVariant &value) {
 }
 
 Secrets::Attributes attributesOfSecret(const QString &key) {
-    return {{QStringLiteral("Setting"), key}};
+    return {{u"Setting"_s, key}};
 }
 
 /// An invalid value removes the secret.
@@ -90,7 +90,7 @@ bool writeSecret(const QString &key, const QVariant &value) {
         return result == Secrets::Result::Done || result == Secrets::Result::NotFound;
     }
     const QByteArray text = value.toString().toUtf8();
-    Secrets::Result result = secrets.add(attributes, text, Identity::name + QStringLiteral(": ") + key);
+    Secrets::Result result = secrets.add(attributes, text, Identity::name + u": "_s + key);
     if (result == Secrets::Result::Exists)
         result = secrets.update(attributes, text);
     return result == Secrets::Result::Done;
@@ -316,8 +316,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
 };
 
 QString Defaults::standardPath() {
-    return Containers::library() + QStringLiteral("/Preferences/") + Identity::bundleIdentifier +
-           QStringLiteral(".plist");
+    return Containers::library() + u"/Preferences/"_s + Identity::bundleIdentifier + u".plist"_s;
 }
 
 Defaults &Defaults::standard() {
@@ -353,9 +352,8 @@ void Defaults::set(const QString &key, const QVariant &value) {
     d->readSecretIfNeeded(key);
     const QByteArray form = PropertyList::write(value, PropertyList::Format::Binary);
     if (form.isEmpty())
-        throw Exception(
-            InvalidArgumentException, QStringLiteral("The setting \"%1\" can't hold a value of type %2.")
-                                          .arg(key, QString::fromLatin1(value.typeName())));
+        throw Exception(InvalidArgumentException, u"The setting \"%1\" can't hold a value of type %2."_s.arg(
+                                                      key, QString::fromLatin1(value.typeName())));
     d->change(key, [&] {
         const auto old = d->stored.constFind(key);
         // Compared as stored, since 1, 1.0 and true are different settings.

@@ -54,11 +54,11 @@ bool FileSecrets::load(QList<Entry> *entries) const {
     for (const QVariant &element : list.toList()) {
         const QVariantMap map = element.toMap();
         Entry entry;
-        const QVariantMap attributes = map.value(QStringLiteral("attributes")).toMap();
+        const QVariantMap attributes = map.value(u"attributes"_s).toMap();
         for (auto pair = attributes.cbegin(); pair != attributes.cend(); ++pair)
             entry.attributes.insert(pair.key(), pair.value().toString());
-        entry.secret = map.value(QStringLiteral("secret")).toByteArray();
-        entry.label = map.value(QStringLiteral("label")).toString();
+        entry.secret = map.value(u"secret"_s).toByteArray();
+        entry.label = map.value(u"label"_s).toString();
         entries->append(entry);
     }
     return true;
@@ -70,8 +70,8 @@ Secrets::Result FileSecrets::save(const QList<Entry> &entries) const {
         QVariantMap attributes;
         for (auto pair = entry.attributes.cbegin(); pair != entry.attributes.cend(); ++pair)
             attributes.insert(pair.key(), pair.value());
-        list.append(QVariantMap{{QStringLiteral("attributes"), attributes},
-            {QStringLiteral("secret"), entry.secret}, {QStringLiteral("label"), entry.label}});
+        list.append(QVariantMap{
+            {u"attributes"_s, attributes}, {u"secret"_s, entry.secret}, {u"label"_s, entry.label}});
     }
     const QByteArray key = keyForWriting();
     const QByteArray data =

@@ -26,8 +26,8 @@ private:
     /// Made on first use. Null when it can't be read or written.
     QByteArray keyForWriting() const;
 
-    QString itemsPath() const { return m_folder + QStringLiteral("/items"); }
-    QString keyPath() const { return m_folder + QStringLiteral("/key"); }
+    QString itemsPath() const { return m_folder + u"/items"_s; }
+    QString keyPath() const { return m_folder + u"/key"_s; }
 
     const QString m_folder;
     std::mutex m_mutex;

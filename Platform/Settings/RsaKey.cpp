@@ -10,8 +10,8 @@ Error lastError() {
     const unsigned long code = ERR_peek_last_error();
     const char *reason = ERR_reason_error_string(code);
     ERR_clear_error();
-    return {QStringLiteral("RsaKeyErrorDomain"), qint64(ERR_GET_REASON(code)),
-        reason ? QString::fromLatin1(reason) : QStringLiteral("The key can’t be used.")};
+    return {u"RsaKeyErrorDomain"_s, qint64(ERR_GET_REASON(code)),
+        reason ? QString::fromLatin1(reason) : u"The key can’t be used."_s};
 }
 
 std::shared_ptr<void> owned(EVP_PKEY *key, Error *error) {

@@ -24,9 +24,8 @@ public:
 
 Secrets &Secrets::shared() {
     // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
-    static const QString &folder = *new QString(Containers::library() + QStringLiteral("/Secrets"));
-    static const QString &serviceMark =
-        *new QString(Containers::library() + QStringLiteral("/SecretService"));
+    static const QString &folder = *new QString(Containers::library() + u"/Secrets"_s);
+    static const QString &serviceMark = *new QString(Containers::library() + u"/SecretService"_s);
     // Never destroyed, since settings are still written while the program ends.
     static auto &service = *new ServiceSecrets;
     static auto &file = *new FileSecrets(folder);

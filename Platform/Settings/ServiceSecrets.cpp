@@ -11,7 +11,7 @@
 namespace {
 
 // Marks our items among those of other programs.
-const QString schemaKey = QStringLiteral("xdg:schema");
+const QString schemaKey = u"xdg:schema"_s;
 const QString schemaName = Identity::bundleIdentifier;
 constexpr const char *contentType = "application/octet-stream";
 
@@ -130,8 +130,7 @@ ServiceSecrets::Availability ServiceSecrets::availability() {
     const QByteArray address = qgetenv("DBUS_SESSION_BUS_ADDRESS");
     // Without an address, GLib would start a bus of its own. "disabled:" is how users say that there is none.
     if (address == "disabled:" ||
-        (address.isEmpty() &&
-            !QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/bus"))))
+        (address.isEmpty() && !QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + u"/bus"_s)))
         return Availability::Absent;
     g_autoptr(GError) error = nullptr;
     g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error);

@@ -15,7 +15,7 @@ T Setting<T>::operator()() const {
     } else if constexpr (std::is_same_v<T, QString>) {
         // An empty text that was set isn't a missing one.
         const QString text = defaults.string(key);
-        return text.isNull() && defaults.contains(key) ? QStringLiteral("") : text;
+        return text.isNull() && defaults.contains(key) ? u""_s : text;
     } else if constexpr (std::is_same_v<T, QStringList>) {
         return QVariant(defaults.array(key)).toStringList();
     } else if constexpr (std::is_same_v<T, QByteArray>) {

@@ -31,12 +31,12 @@ SVTranscription wordsOf(const SVTranscription &result, const HeardStretch &place
 }
 
 void logFailure(Date begin, const Error &error) {
-    KTAKAnalyticsHelper::logEvent(u"Speech/Transcription"_qs,
+    KTAKAnalyticsHelper::logEvent(u"Speech/Transcription"_s,
         {.timeSince = begin,
-            .parameters = {{u"Type"_qs, u"ErrorAutomatic"_qs},
-                {u"Error"_qs, error.domain() + u' ' + QString::number(error.code())},
-                {u"OS"_qs, QSysInfo::prettyProductName()}},
-            .handling = u"Error"_qs});
+            .parameters = {{u"Type"_s, u"ErrorAutomatic"_s},
+                {u"Error"_s, error.domain() + u' ' + QString::number(error.code())},
+                {u"OS"_s, QSysInfo::prettyProductName()}},
+            .handling = u"Error"_s});
 }
 
 bool hasWordsIn(const SVTranscription &transcription, const HeardStretch &stretch) {
@@ -94,7 +94,7 @@ private:
 
 LiveTranscription::LiveTranscription(ErrorHandler errorHandler)
     : m_errorHandler(std::move(errorHandler))
-    , m_queue(DispatchQueue::serial(u"Live transcripts"_qs)) {}
+    , m_queue(DispatchQueue::serial(u"Live transcripts"_s)) {}
 
 LiveTranscription::~LiveTranscription() {
     for (const auto &listener : std::as_const(m_listeners))
@@ -347,12 +347,11 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
             recording->setTranscriptionType(
                 recording->transcriptionType() | Recording::AutomaticTranscription);
             recording->commit();
-            KTAKAnalyticsHelper::logEvent(u"Speech/Transcription"_qs,
-                {.counterName = u"TranscriptionTaskCount"_qs,
+            KTAKAnalyticsHelper::logEvent(u"Speech/Transcription"_s,
+                {.counterName = u"TranscriptionTaskCount"_s,
                     .timeSince = Date::now().addingSeconds(-recording->duration()),
-                    .parameters = {{u"Type"_qs, u"Automatic"_qs},
-                        {u"Id"_qs, listener->note.serviceIdentifier}},
-                    .handling = u"Id"_qs});
+                    .parameters = {{u"Type"_s, u"Automatic"_s}, {u"Id"_s, listener->note.serviceIdentifier}},
+                    .handling = u"Id"_s});
             self->leave(listener);
         });
     });
@@ -371,6 +370,6 @@ void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool ke
 
 void LiveTranscription::tellError(const Recording &recording, const Error &error) {
     MemoWork::memosLogger()->errorWithError(error);
-    m_errorHandler(error, localizedText(u"Alert-Title-TranscriptionError"_qs),
-        UserAlert::reasonOf(error) + u"\n("_qs + recording.title() + u')');
+    m_errorHandler(error, localizedText(u"Alert-Title-TranscriptionError"_s),
+        UserAlert::reasonOf(error) + u"\n("_s + recording.title() + u')');
 }

@@ -9,14 +9,14 @@
 
 namespace {
 QString place() {
-    return Containers::caches() + u"/Audio-LockScreen-Recording.png"_qs;
+    return Containers::caches() + u"/Audio-LockScreen-Recording.png"_s;
 }
 
 /// Where the program's own files lie, the desktop may not be able to read.
 bool write(const QString &path, Error *error) {
     auto &files = FileManager::defaultManager();
     const QByteArray picture = files.contentsOfFile(
-        Bundle::mainBundle()->pathForResource(u"Audio-LockScreen-Recording"_qs, u"png"_qs), error);
+        Bundle::mainBundle()->pathForResource(u"Audio-LockScreen-Recording"_s, u"png"_s), error);
     return !picture.isNull() && files.createFolder(Containers::caches(), true, {}, error) &&
            files.writeFile(picture, path, error, {{FileAttribute::permissions, 0600}});
 }
@@ -24,7 +24,7 @@ bool write(const QString &path, Error *error) {
 
 LockScreenPicture::LockScreenPicture(std::function<void()> isWritten)
     : m_isWritten(std::move(isWritten))
-    , m_queue(DispatchQueue::serial(u"Lock screen"_qs)) {}
+    , m_queue(DispatchQueue::serial(u"Lock screen"_s)) {}
 
 LockScreenPicture::~LockScreenPicture() {
     setNeeded(false);
@@ -40,7 +40,7 @@ void LockScreenPicture::setNeeded(bool isNeeded) {
         const QString path = place();
         Error error;
         if (!write(path, &error))
-            return KTNSLogger::loggerForIdentifier(u"Audio"_qs)->errorWithError(error);
+            return KTNSLogger::loggerForIdentifier(u"Audio"_s)->errorWithError(error);
         MainLoop::shared().post([this, weak, path] {
             const auto address = weak.lock();
             if (!address || !m_isNeeded)

@@ -6,13 +6,13 @@
 
 namespace {
 NoteFolder folder() {
-    return NoteFolder(u"Missing Words"_qs);
+    return NoteFolder(u"Missing Words"_s);
 }
 
 MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identifier) {
-    MissingWords::Note note = {identifier, dictionary.value(u"recording"_qs).toString(),
-        dictionary.value(u"service"_qs).toString(), dictionary.value(u"isWholeMemo"_qs).toBool(), {}};
-    const QVariantList numbers = dictionary.value(u"stretches"_qs).toList();
+    MissingWords::Note note = {identifier, dictionary.value(u"recording"_s).toString(),
+        dictionary.value(u"service"_s).toString(), dictionary.value(u"isWholeMemo"_s).toBool(), {}};
+    const QVariantList numbers = dictionary.value(u"stretches"_s).toList();
     double heard = 0;
     for (qsizetype index = 0; index + 1 < numbers.size(); index += 2) {
         note.stretches.append({heard, numbers[index].toDouble(), numbers[index + 1].toDouble()});
@@ -40,9 +40,9 @@ void MissingWords::write(const Note &note) {
     QVariantList numbers;
     for (const HeardStretch &stretch : note.stretches)
         numbers << stretch.position << stretch.length;
-    const QVariantMap dictionary = {{u"recording"_qs, note.recordingUid},
-        {u"service"_qs, note.serviceIdentifier}, {u"isWholeMemo"_qs, note.isWholeMemo},
-        {u"stretches"_qs, numbers}};
+    const QVariantMap dictionary = {{u"recording"_s, note.recordingUid},
+        {u"service"_s, note.serviceIdentifier}, {u"isWholeMemo"_s, note.isWholeMemo},
+        {u"stretches"_s, numbers}};
     Error error;
     if (!folder().write(note.identifier, dictionary, &error))
         MemoWork::memosLogger()->errorWithError(error);

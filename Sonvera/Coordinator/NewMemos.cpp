@@ -42,15 +42,15 @@ Known &known() {
 }
 
 NoteFolder folder() {
-    return NoteFolder(u"New Memos"_qs);
+    return NoteFolder(u"New Memos"_s);
 }
 
 /// All that its user can give to a memo without sound, but for bookmarks.
 QVariantMap valuesOf(const Recording &recording) {
-    QVariantMap values{{u"title"_qs, recording.title()}, {u"tags"_qs, recording.tags()},
-        {u"star"_qs, recording.star() != 0}};
+    QVariantMap values{
+        {u"title"_s, recording.title()}, {u"tags"_s, recording.tags()}, {u"star"_s, recording.star() != 0}};
     if (const auto date = recording.reminderDate())
-        values.insert(u"reminder"_qs, QVariant::fromValue(*date));
+        values.insert(u"reminder"_s, QVariant::fromValue(*date));
     return values;
 }
 

@@ -14,7 +14,7 @@ static constexpr QLatin1String Ending(".plist");
 
 const std::shared_ptr<DispatchQueue> &NoteFolder::queue() {
     // Never destroyed: files may be closed until the very end.
-    static const auto &queue = *new std::shared_ptr<DispatchQueue>(DispatchQueue::serial(u"Takes"_qs));
+    static const auto &queue = *new std::shared_ptr<DispatchQueue>(DispatchQueue::serial(u"Takes"_s));
     return queue;
 }
 
@@ -36,7 +36,7 @@ void NoteFolder::remove(const QString &identifier) const {
 }
 
 QStringList NoteFolder::identifiers() const {
-    QStringList identifiers = QDir(path()).entryList({u"*"_qs + Ending}, QDir::Files);
+    QStringList identifiers = QDir(path()).entryList({u"*"_s + Ending}, QDir::Files);
     for (QString &name : identifiers)
         name.chop(Ending.size());
     return identifiers;

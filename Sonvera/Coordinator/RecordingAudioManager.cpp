@@ -18,11 +18,11 @@ static constexpr double MostSecondsToLoad = 5;
 /// And for the disk.
 static constexpr double MostSecondsToClose = 30;
 
-const QString RecordingAudioManager::positionKey = QStringLiteral("position");
-const QString RecordingAudioManager::recordingKey = QStringLiteral("recording");
-const QString RecordingAudioManager::runningKey = QStringLiteral("running");
-const QString RecordingAudioManager::modeKey = QStringLiteral("mode");
-const QString RecordingAudioManager::recordingListKey = QStringLiteral("recordingList");
+const QString RecordingAudioManager::positionKey = u"position"_s;
+const QString RecordingAudioManager::recordingKey = u"recording"_s;
+const QString RecordingAudioManager::runningKey = u"running"_s;
+const QString RecordingAudioManager::modeKey = u"mode"_s;
+const QString RecordingAudioManager::recordingListKey = u"recordingList"_s;
 
 const RecordingAudioManager::Pointer &RecordingAudioManager::sharedRecordingAudioManager() {
     static const auto manager = make<RecordingAudioManager>();
@@ -30,7 +30,7 @@ const RecordingAudioManager::Pointer &RecordingAudioManager::sharedRecordingAudi
 }
 
 const std::shared_ptr<KTNSLogger> &RecordingAudioManager::audioLogger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(u"Audio"_qs);
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"Audio"_s);
     return logger;
 }
 
@@ -78,7 +78,7 @@ void RecordingAudioManager::init() {
             // Who speaks on must hear of it.
             if (wasRecording)
                 self->reportError(Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording),
-                    localizedText(u"Failure-RecordingStopped"_qs), localizedText(u"Failure-Unplugged"_qs));
+                    localizedText(u"Failure-RecordingStopped"_s), localizedText(u"Failure-Unplugged"_s));
         }));
     m_transcription = std::make_shared<LiveTranscription>(
         [weak](const Error &error, const QString &title, const QString &message) {
@@ -87,7 +87,7 @@ void RecordingAudioManager::init() {
         });
     m_transcription->updateServiceIfNeeded();
     m_remoteControl = std::make_unique<RemoteControl>(*this);
-    m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording a memo"_qs);
+    m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording a memo"_s);
 }
 
 void RecordingAudioManager::listen(const QString &notification, void (RecordingAudioManager::*call)()) {
@@ -141,7 +141,7 @@ void RecordingAudioManager::setPreviewedRecording(const Recording::Pointer &reco
 void RecordingAudioManager::changeRecording(
     const Recording::Pointer &recording, Mode mode, bool isPreviewing) {
     audioLogger()->info(
-        "Audio Manager: Setting recording %@", recording ? recording->title() : QString(u"-"_qs));
+        "Audio Manager: Setting recording %@", recording ? recording->title() : QString(u"-"_s));
     stop();
     if (m_recording)
         m_recording->commit();
@@ -198,7 +198,7 @@ void RecordingAudioManager::recordingDidChange() {
 
 void RecordingAudioManager::setMode(Mode mode) {
     audioLogger()->info(
-        "Audio Manager: Setting mode to %@", mode == RecordingMode ? u"recording"_qs : u"playing"_qs);
+        "Audio Manager: Setting mode to %@", mode == RecordingMode ? u"recording"_s : u"playing"_s);
     const ChangeScope scope(this, modeKey);
     stop();
     m_mode = mode;
@@ -339,7 +339,7 @@ void RecordingAudioManager::reportLoadingError() {
     const QString reason = error.localizedDescription();
     const Error beneath = error.underlying();
     if (m_recording->isCurrentURLUbiquitous())
-        reportError(error, localizedText(u"iCloud"_qs),
+        reportError(error, localizedText(u"iCloud"_s),
             beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
     else
         reportError(error);
@@ -350,14 +350,14 @@ void RecordingAudioManager::reportLoadingError() {
 bool RecordingAudioManager::start() {
     const bool isRecording = m_mode == RecordingMode;
     audioLogger()->info(
-        "Audio Manager: ----- Asked for start %@", isRecording ? u"recording"_qs : u"playing"_qs);
+        "Audio Manager: ----- Asked for start %@", isRecording ? u"recording"_s : u"playing"_s);
     NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
     if (!m_recording || isRunning())
         return isRunning();
     if (isRecording && m_recording->isDeleted()) {
         // Such as by the list, which removes what was sent long ago.
         const Error error = Error::cocoa(CocoaError::FileReadNoSuchFile, m_recording->title());
-        reportError(error, localizedText(u"CantRecordAlertViewTitle"_qs), error.localizedDescription());
+        reportError(error, localizedText(u"CantRecordAlertViewTitle"_s), error.localizedDescription());
         return false;
     }
     // What failed may be possible by now, and files may be other ones.

@@ -15,7 +15,7 @@ class SleepInhibitor;
 struct UserActivity;
 
 /// In the user info of an error.
-inline const QString RecoverySuggestionKey = QStringLiteral("NSLocalizedRecoverySuggestion");
+inline const QString RecoverySuggestionKey = u"NSLocalizedRecoverySuggestion"_s;
 
 /// Called on the main thread.
 class RecordingAudioManagerDelegate {

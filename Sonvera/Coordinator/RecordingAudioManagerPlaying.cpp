@@ -14,20 +14,20 @@
 static constexpr double HeardAsSame = 0.2;
 
 static void logNavigation(const QString &type) {
-    KTAKAnalyticsHelper::logEvent(u"Audio/Navigation"_qs, u"Type"_qs, type);
+    KTAKAnalyticsHelper::logEvent(u"Audio/Navigation"_s, u"Type"_s, type);
 }
 
 bool RecordingAudioManager::startPlaying() {
     if (!m_player) {
         m_player = make<AudioPlayer>();
         const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
-        m_observations.push_back(m_player->observe(u"rate"_qs, [weak](const Change &) {
+        m_observations.push_back(m_player->observe(u"rate"_s, [weak](const Change &) {
             MainLoop::shared().post([weak] {
                 if (const auto self = weak.lock(); self && self->is<Playing>() && self->m_player->rate() == 0)
                     self->playerDidStop();
             });
         }));
-        m_observations.push_back(m_player->observe(u"currentTime"_qs, [weak](const Change &) {
+        m_observations.push_back(m_player->observe(u"currentTime"_s, [weak](const Change &) {
             if (const auto self = weak.lock(); self && self->is<Playing>())
                 self->tellPosition();
         }));
@@ -49,7 +49,7 @@ bool RecordingAudioManager::startPlaying() {
     }
     m_remoteControl->playingDidBegin();
     audioLogger()->info("Audio Manager: Started audio player");
-    KTAKAnalyticsHelper::logEvent(u"Audio/Play"_qs);
+    KTAKAnalyticsHelper::logEvent(u"Audio/Play"_s);
     enter(Playing());
     if (m_recording->isReminderActive())
         m_recording->setReminderActive(false);
@@ -102,7 +102,7 @@ void RecordingAudioManager::performActionForItemEnd() {
 }
 
 bool RecordingAudioManager::skipToPreviousBookmark() {
-    logNavigation(u"Bookmark-"_qs);
+    logNavigation(u"Bookmark-"_s);
     if (!m_recording)
         return false;
     const double now = MainLoop::shared().uptime();
@@ -117,7 +117,7 @@ bool RecordingAudioManager::skipToPreviousBookmark() {
 }
 
 bool RecordingAudioManager::skipToNextBookmark() {
-    logNavigation(u"Bookmark+"_qs);
+    logNavigation(u"Bookmark+"_s);
     if (!m_recording)
         return false;
     const auto bookmark = m_bookmarks->bookmarkAfterPosition(position());
@@ -141,12 +141,12 @@ void RecordingAudioManager::next() {
 }
 
 bool RecordingAudioManager::skipToPreviousRecording() {
-    logNavigation(u"Memo-"_qs);
+    logNavigation(u"Memo-"_s);
     return skipToRecording(-1);
 }
 
 bool RecordingAudioManager::skipToNextRecording() {
-    logNavigation(u"Memo+"_qs);
+    logNavigation(u"Memo+"_s);
     return skipToRecording(1);
 }
 
@@ -170,7 +170,7 @@ bool RecordingAudioManager::skipToRecording(qint64 distance) {
 Bookmark::Pointer RecordingAudioManager::addBookmarkWithOffset(double seconds) {
     if (!m_recording)
         return nullptr;
-    KTAKAnalyticsHelper::logEvent(u"Data/Create bookmark"_qs);
+    KTAKAnalyticsHelper::logEvent(u"Data/Create bookmark"_s);
     return m_bookmarks->addBookmarkAtPosition(
         std::clamp(position() - seconds, 0.0, std::max(duration(), 0.0)));
 }
@@ -179,7 +179,7 @@ bool RecordingAudioManager::setSpeedMultiplier(double speed) {
     if (!(speed > 0))
         return false;
     if (speed != 1)
-        KTAKAnalyticsHelper::logEvent(u"Audio/Set speed"_qs, u"Speed"_qs,
+        KTAKAnalyticsHelper::logEvent(u"Audio/Set speed"_s, u"Speed"_s,
             QString::number(speed, 'f', std::round(speed) == speed ? 0 : 1));
     if (is<Playing>() && !m_player->setRate(float(speed)))
         return false;
@@ -221,7 +221,7 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         return;
     }
     NowPlaying playing{.title = m_recording->title(),
-        .artist = u"Sonvera"_qs,
+        .artist = u"Sonvera"_s,
         .identifier = m_recording->uid(),
         .duration = duration(),
         .rate = m_speedMultiplier,
@@ -232,7 +232,7 @@ void RecordingAudioManager::updateNowPlayingInfo() {
         !m_recording->containsSourceFileDescriptions())
         playing.file = m_recording->currentURL().toString();
     if (m_remoteControl->isLocked()) {
-        playing.title = localizedText(u"Detail-Memo"_qs);
+        playing.title = localizedText(u"Detail-Memo"_s);
         playing.file.clear();
     }
     // The desktop needn't hear of every moment that a recording grows by.

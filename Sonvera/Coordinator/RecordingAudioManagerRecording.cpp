@@ -60,28 +60,28 @@ bool isReplacing(const RecordingTake &take) {
 }
 
 QString kindOf(const RecordingTake &take) {
-    return take.isInserting       ? u"Insert"_qs
-           : isReplacing(take)    ? u"Overwrite"_qs
-           : take.position() <= 0 ? u"Create"_qs
-                                  : u"Append"_qs;
+    return take.isInserting       ? u"Insert"_s
+           : isReplacing(take)    ? u"Overwrite"_s
+           : take.position() <= 0 ? u"Create"_s
+                                  : u"Append"_s;
 }
 
 void logSilence() {
     const auto &session = AudioSession::shared();
     const auto inputs = session->currentRoute().inputs;
-    const auto known = [](const QString &text) { return text.isEmpty() ? u"-"_qs : text; };
-    const QString permissions[] = {u"undt"_qs, u"deny"_qs, u"grnt"_qs};
-    KTAKAnalyticsHelper::logEvent(u"Error/Empty audio input"_qs,
-        {.parameters = {{u"Permission"_qs, permissions[int(session->recordPermission())]},
-             {u"Category"_qs, known(session->category())},
-             {u"Input"_qs, inputs.isEmpty() ? u"-"_qs : known(inputs.first().type)},
-             {u"Other"_qs, session->isOtherAudioPlaying() ? u"Yes"_qs : u"No"_qs}},
+    const auto known = [](const QString &text) { return text.isEmpty() ? u"-"_s : text; };
+    const QString permissions[] = {u"undt"_s, u"deny"_s, u"grnt"_s};
+    KTAKAnalyticsHelper::logEvent(u"Error/Empty audio input"_s,
+        {.parameters = {{u"Permission"_s, permissions[int(session->recordPermission())]},
+             {u"Category"_s, known(session->category())},
+             {u"Input"_s, inputs.isEmpty() ? u"-"_s : known(inputs.first().type)},
+             {u"Other"_s, session->isOtherAudioPlaying() ? u"Yes"_s : u"No"_s}},
             .handling = KTAKAnalyticsHelperParameterHandlingMerge});
 }
 
 void tellThatFileIsDamaged(const Recording &recording, const Error &problem) {
-    const QString remedy = localizedText(u"Failure-DamagedRemedy"_qs);
-    UserAlert{::format(localizedText(u"Failure-Damaged"_qs), recording.title()),
+    const QString remedy = localizedText(u"Failure-DamagedRemedy"_s);
+    UserAlert{::format(localizedText(u"Failure-Damaged"_s), recording.title()),
         UserAlert::reasonOf(problem) + u'\n' + remedy, {}}
         .present();
 }
@@ -96,14 +96,13 @@ bool RecordingAudioManager::startRecording() {
     const auto session = AudioSessionManager::sharedAudioSessionManager();
     if (session->recordPermissionState() == -1) {
         reportError(Error(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::RecordPermissionRefused)),
-            localizedText(u"CantRecordAlertViewTitle"_qs),
-            localizedText(u"Error-RecordPermissionRefused"_qs));
+            localizedText(u"CantRecordAlertViewTitle"_s), localizedText(u"Error-RecordPermissionRefused"_s));
         return false;
     }
     session->audioWillStart(this, AudioCategory::Record);
     Error error;
     if (prepareTake(&error) && record(&error)) {
-        KTAKAnalyticsHelper::logEvent(u"Audio/Record"_qs, u"Type"_qs, kindOf(m_file->take));
+        KTAKAnalyticsHelper::logEvent(u"Audio/Record"_s, u"Type"_s, kindOf(m_file->take));
         return true;
     }
     audioLogger()->error("Audio Manager: Failed to start recording");
@@ -113,9 +112,9 @@ bool RecordingAudioManager::startRecording() {
         closeTake(m_recording, *m_file, m_recorder->duration());
     end(true);
     session->reset();
-    reportError(error, localizedText(u"CantRecordAlertViewTitle"_qs),
+    reportError(error, localizedText(u"CantRecordAlertViewTitle"_s),
         error && error.domain() != AVFAudioErrorDomain ? error.localizedDescription()
-                                                       : localizedText(u"CantRecordAlertViewMSG"_qs));
+                                                       : localizedText(u"CantRecordAlertViewMSG"_s));
     return false;
 }
 

@@ -16,7 +16,7 @@ Url SafetyCopies::urlForFileNamed(const QString &name) {
     if (!UserDefaults::isTrashcanEnabled())
         return {};
     return KT_uniqueFileURLWithName(
-        Paths::deletingPathExtension(name), u"wav"_qs, KTNSFileManagerTrash::defaultManager()->baseURL());
+        Paths::deletingPathExtension(name), u"wav"_s, KTNSFileManagerTrash::defaultManager()->baseURL());
 }
 
 void SafetyCopies::add(const Url &url) {

@@ -26,7 +26,7 @@ const std::shared_ptr<DispatchQueue> &queue() {
 }
 
 NoteFolder folder() {
-    return NoteFolder(u"Takes"_qs);
+    return NoteFolder(u"Takes"_s);
 }
 
 /// Takes whose files are open. The queue's own.
@@ -54,26 +54,26 @@ void forget(const RecordingTake &take) {
 }
 
 QVariantMap dictionaryOf(const RecordingTake &take) {
-    return {{u"date"_qs, QVariant::fromValue(take.date)}, {u"recording"_qs, take.recordingUid},
-        {u"file"_qs, take.fileName}, {u"isOwnFile"_qs, take.isOwnFile}, {u"isInserting"_qs, take.isInserting},
-        {u"bookmarksToMove"_qs, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
-        {u"areBookmarksUnread"_qs, take.areBookmarksUnread}, {u"position"_qs, take.positionOfFile},
-        {u"length"_qs, take.lengthInFile}, {u"wordsNote"_qs, take.wordsNote}};
+    return {{u"date"_s, QVariant::fromValue(take.date)}, {u"recording"_s, take.recordingUid},
+        {u"file"_s, take.fileName}, {u"isOwnFile"_s, take.isOwnFile}, {u"isInserting"_s, take.isInserting},
+        {u"bookmarksToMove"_s, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
+        {u"areBookmarksUnread"_s, take.areBookmarksUnread}, {u"position"_s, take.positionOfFile},
+        {u"length"_s, take.lengthInFile}, {u"wordsNote"_s, take.wordsNote}};
 }
 
 RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
     RecordingTake take;
     take.identifier = identifier;
-    take.date = dictionary.value(u"date"_qs).value<Date>();
-    take.recordingUid = dictionary.value(u"recording"_qs).toString();
-    take.fileName = dictionary.value(u"file"_qs).toString();
-    take.isOwnFile = dictionary.value(u"isOwnFile"_qs).toBool();
-    take.isInserting = dictionary.value(u"isInserting"_qs).toBool();
-    take.bookmarksToMove = dictionary.value(u"bookmarksToMove"_qs).toStringList();
-    take.areBookmarksUnread = dictionary.value(u"areBookmarksUnread"_qs).toBool();
-    take.positionOfFile = dictionary.value(u"position"_qs).toDouble();
-    take.lengthInFile = dictionary.value(u"length"_qs).toDouble();
-    take.wordsNote = dictionary.value(u"wordsNote"_qs).toString();
+    take.date = dictionary.value(u"date"_s).value<Date>();
+    take.recordingUid = dictionary.value(u"recording"_s).toString();
+    take.fileName = dictionary.value(u"file"_s).toString();
+    take.isOwnFile = dictionary.value(u"isOwnFile"_s).toBool();
+    take.isInserting = dictionary.value(u"isInserting"_s).toBool();
+    take.bookmarksToMove = dictionary.value(u"bookmarksToMove"_s).toStringList();
+    take.areBookmarksUnread = dictionary.value(u"areBookmarksUnread"_s).toBool();
+    take.positionOfFile = dictionary.value(u"position"_s).toDouble();
+    take.lengthInFile = dictionary.value(u"length"_s).toDouble();
+    take.wordsNote = dictionary.value(u"wordsNote"_s).toString();
     return take;
 }
 

@@ -68,16 +68,16 @@ void AdvancedMergeRecordingsViewController::makeToolbar() {
         item->setShowsTitle(false);
         return item;
     };
-    m_playItem = add(u"play-fill"_qs, localizedText("PlayButtonTitle"), [this] { playAction(); });
-    m_splitItem = add(u"arrow.left.and.line.vertical.and.arrow.right"_qs, localizedText("Split"),
-        [this] { splitAction(); });
-    m_doubleItem = add(u"plus.square.on.square"_qs, localizedText("Duplicate"), [this] { doubleAction(); });
+    m_playItem = add(u"play-fill"_s, localizedText("PlayButtonTitle"), [this] { playAction(); });
+    m_splitItem = add(
+        u"arrow.left.and.line.vertical.and.arrow.right"_s, localizedText("Split"), [this] { splitAction(); });
+    m_doubleItem = add(u"plus.square.on.square"_s, localizedText("Duplicate"), [this] { doubleAction(); });
     m_previousItem =
-        add(u"backward.fill"_qs, localizedText("Previous bookmark"), [this] { moveToBookmark(false); });
-    m_nextItem = add(u"forward.fill"_qs, localizedText("Next bookmark"), [this] { moveToBookmark(true); });
+        add(u"backward.fill"_s, localizedText("Previous bookmark"), [this] { moveToBookmark(false); });
+    m_nextItem = add(u"forward.fill"_s, localizedText("Next bookmark"), [this] { moveToBookmark(true); });
     if (m_isPortionSelectionEnabled) {
         m_capSegment = new SegmentedControl({localizedText("Left"), localizedText("Right")});
-        m_capSegment->setIcons({u"range.left"_qs, u"range.right"_qs});
+        m_capSegment->setIcons({u"range.left"_s, u"range.right"_s});
         m_capSegment->setAccessibleName(localizedText("Convert-Edge"));
         navigationItem()->setToolbarItems({m_playItem, m_splitItem, m_doubleItem,
             BarButtonItem::withView(m_capSegment), m_previousItem, m_nextItem});
@@ -96,7 +96,7 @@ void AdvancedMergeRecordingsViewController::updateButtons() {
     for (const auto &item : {m_doubleItem, m_previousItem, m_nextItem})
         item->setEnabled(m_chosen != nullptr);
     const bool isRunning = m_isPlaying && m_preview->isRunning();
-    m_playItem->setIcon(isRunning ? u"pause-fill"_qs : u"play-fill"_qs);
+    m_playItem->setIcon(isRunning ? u"pause-fill"_s : u"play-fill"_s);
     m_playItem->setTitle(localizedText(isRunning ? "PauseButtonTitle" : "PlayButtonTitle"));
 }
 
@@ -123,17 +123,17 @@ void AdvancedMergeRecordingsViewController::setRecordings(const QList<Recording:
 
 QVariant AdvancedMergeRecordingsViewController::elementForRow(TableView *, const IndexPath &path) {
     const auto portion = portionAt(path);
-    return portion ? variantOf(portion) : QVariant(u"Add"_qs);
+    return portion ? variantOf(portion) : QVariant(u"Add"_s);
 }
 
 TableViewCell *AdvancedMergeRecordingsViewController::cellForRow(TableView *table, const IndexPath &path) {
     const auto portion = portionAt(path);
     if (!portion) {
-        auto *cell = table->dequeue(u"Add"_qs);
-        cell->setText(localizedText("Add") + u"..."_qs);
+        auto *cell = table->dequeue(u"Add"_s);
+        cell->setText(localizedText("Add") + u"..."_s);
         return cell;
     }
-    auto *cell = table->dequeue<RecordingSelectionTableViewCell>(u"Portion"_qs);
+    auto *cell = table->dequeue<RecordingSelectionTableViewCell>(u"Portion"_s);
     cell->setPortionSelectionEnabled(m_isPortionSelectionEnabled);
     cell->setPortion(portion);
     cell->setPlayControls(portion == m_chosen);
@@ -276,7 +276,7 @@ void AdvancedMergeRecordingsViewController::merge() {
     const auto &list = m_coordinator->recordingList();
     if (ranges.isEmpty() || !list)
         return;
-    const QString title = titles.join(u" + "_qs);
+    const QString title = titles.join(u" + "_s);
     if (!list->addRecordingMergingRecordingDescriptions(
             ranges, {.format = UserDefaults::newRecordingFormat()}, title))
         conversionFailure(title).present();

@@ -52,7 +52,7 @@ public:
         KTUIValueSelectorController *selector, const QVariant &value) override;
     void valueSelectorControllerDidCancel(KTUIValueSelectorController *selector) override;
 
-    QString pageViewName() const override { return u"Refactor+"_qs; }
+    QString pageViewName() const override { return u"Refactor+"_s; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewWillDisappear(Departure departure, bool animated) override;

@@ -192,7 +192,7 @@ void BookmarkEditingViewController::didSelectRow(TableView *table, const IndexPa
 
 void BookmarkEditingViewController::setPicture(const QByteArray &imageData) {
     if (!imageData.isEmpty())
-        KTAKAnalyticsHelper::logEvent(u"Data/Set bookmark picture"_qs, u"Origin"_qs, u"BV library"_qs);
+        KTAKAnalyticsHelper::logEvent(u"Data/Set bookmark picture"_s, u"Origin"_s, u"BV library"_s);
     m_newPicture = imageData;
     showPicture();
 }

@@ -52,7 +52,7 @@ public:
     void datePickerControllerDidPickDate(KTUIDatePickerController *, Date) override {}
     void datePickerControllerDidPickTimer(KTUIDatePickerController *, double seconds) override;
 
-    QString pageViewName() const override { return u"Bookmark"_qs; }
+    QString pageViewName() const override { return u"Bookmark"_s; }
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;
     void viewDidDisappear(Departure departure, bool animated) override;

@@ -9,7 +9,7 @@ class BookmarksImportViewController : public TextEditViewController {
 public:
     void init(const BookmarkList::Pointer &bookmarks);
 
-    QString pageViewName() const override { return u"Bookmark import"_qs; }
+    QString pageViewName() const override { return u"Bookmark import"_s; }
     void viewDidAppear(bool animated) override;
 
 protected:

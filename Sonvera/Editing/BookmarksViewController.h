@@ -16,7 +16,7 @@ public:
     void accessoryTapped(TableView *table, const IndexPath &path) override;
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
 
-    QString pageViewName() const override { return u"Bookmark list"_qs; }
+    QString pageViewName() const override { return u"Bookmark list"_s; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewDidAppear(bool animated) override;

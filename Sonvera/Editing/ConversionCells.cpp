@@ -49,11 +49,11 @@ void ControlsCell::layoutContent(const QRect &content) {
 
 PortionCell::PortionCell(QWidget *parent)
     : TableViewCell(parent)
-    , m_playButton(Button::withIcon(QStringLiteral("play.circle.fill"), localizedText("PlayButtonTitle")))
+    , m_playButton(Button::withIcon(u"play.circle.fill"_s, localizedText("PlayButtonTitle")))
     , m_portionSlider(new KTUITimeSelectionSlider(this))
     , m_playSlider(new PlaySlider(m_portionSlider)) {
     m_playButton->setParent(this);
-    m_playButton->setIcon(QStringLiteral("pause.circle.fill"), Control::Selected);
+    m_playButton->setIcon(u"pause.circle.fill"_s, Control::Selected);
     m_playButton->setIconSize(PlayDiameter);
     m_playButton->setContentColor(Theme::Color::SecondaryLabel);
     m_portionSlider->setScrubbingEnabled(true);

@@ -82,7 +82,7 @@ void RecordingSelectionTableViewCell::showPortion() {
     m_playSlider->setRange(m_portion->start, m_portion->end);
     m_playSlider->setValue(m_portion->position);
     m_isShowing = false;
-    setAccessibleName(text() + u", "_qs +
+    setAccessibleName(text() + u", "_s +
                       (m_isPortionSelectionEnabled ? m_selectionSlider->accessibleValue()
                                                    : KTNSNumberFormatter::stringFromTimeInterval(duration)));
     placePlaySlider();

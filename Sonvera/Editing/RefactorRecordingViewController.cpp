@@ -97,10 +97,10 @@ void RefactorRecordingViewController::makePortionCells() {
     m_cells[Row::Portion] = m_portion;
 
     m_edge = new SegmentedControl({localizedText("Left"), localizedText("Right")});
-    m_edge->setIcons({QStringLiteral("range.left"), QStringLiteral("range.right")});
+    m_edge->setIcons({u"range.left"_s, u"range.right"_s});
     m_edge->setAccessibleName(localizedText("Convert-Edge"));
-    auto *previous = Button::withIcon(QStringLiteral("backward.fill"), localizedText("Previous bookmark"));
-    auto *next = Button::withIcon(QStringLiteral("forward.fill"), localizedText("Next bookmark"));
+    auto *previous = Button::withIcon(u"backward.fill"_s, localizedText("Previous bookmark"));
+    auto *next = Button::withIcon(u"forward.fill"_s, localizedText("Next bookmark"));
     previous->addHandler(Control::PrimaryAction, [this] { moveEdge(false); });
     next->addHandler(Control::PrimaryAction, [this] { moveEdge(true); });
     m_cells[Row::Bookmarks] =
@@ -129,8 +129,8 @@ void RefactorRecordingViewController::makeConversionCells() {
         m_changeQuality->setToggle(true);
         showEstimates();
     });
-    auto *worse = Button::withIcon(QStringLiteral("minus"), localizedText("Convert-WorseQuality"));
-    auto *better = Button::withIcon(QStringLiteral("plus"), localizedText("Convert-BetterQuality"));
+    auto *worse = Button::withIcon(u"minus"_s, localizedText("Convert-WorseQuality"));
+    auto *better = Button::withIcon(u"plus"_s, localizedText("Convert-BetterQuality"));
     worse->addHandler(Control::PrimaryAction, [this] { m_quality->adjustTo(m_quality->value() - 1); });
     better->addHandler(Control::PrimaryAction, [this] { m_quality->adjustTo(m_quality->value() + 1); });
     m_cells[Row::Quality] =
@@ -147,7 +147,7 @@ void RefactorRecordingViewController::makeConversionCells() {
     m_changeQuality = makeSwitch(Row::ChangeQuality, localizedText("ChangeQuality"));
     m_keepPitch = makeSwitch(Row::KeepPitch, localizedText("Property-Audio-KeepPitch"));
 
-    m_format = new SegmentedControl({QStringLiteral("wav"), QStringLiteral("m4a")});
+    m_format = new SegmentedControl({u"wav"_s, u"m4a"_s});
     m_format->setAccessibleName(localizedText("Detail-Format"));
     m_format->setSelectedIndex(UserDefaults::isCompressNewRecordings());
     m_format->addHandler(Control::ValueChanged, [this] { showEstimates(); });
@@ -249,7 +249,7 @@ Conversion RefactorRecordingViewController::conversion() const {
         conversion.options.playbackRate = playbackRate();
         conversion.options.pitchCorrectionEnabled = m_keepPitch->toggle();
     }
-    conversion.options.format = isCompressSelected() ? QStringLiteral("m4a") : QStringLiteral("wav");
+    conversion.options.format = isCompressSelected() ? u"m4a"_s : u"wav"_s;
     return conversion;
 }
 
@@ -298,7 +298,7 @@ void RefactorRecordingViewController::convert(bool replaces) {
     for (const auto &memo : std::as_const(m_recordings)) {
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
         if (replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list))
-            KTAKAnalyticsHelper::logEvent(u"Data/Refactored"_qs);
+            KTAKAnalyticsHelper::logEvent(u"Data/Refactored"_s);
         else
             conversionFailure(memo->title(), isBusy ? localizedText("Convert-Busy") : QString()).present();
     }

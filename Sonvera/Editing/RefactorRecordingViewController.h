@@ -52,7 +52,7 @@ public:
     void fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) override;
     void cellDidChange(KTUIEditableTableViewCell *) override { showEstimates(); }
 
-    QString pageViewName() const override { return u"Refactor"_qs; }
+    QString pageViewName() const override { return u"Refactor"_s; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewWillDisappear(Departure departure, bool animated) override;

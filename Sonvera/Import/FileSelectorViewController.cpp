@@ -50,7 +50,7 @@ QString detailsOf(const RemoteFile &file) {
         parts << pattern.text(*file.modificationDate);
     if (file.sizeInBytes)
         parts << KTNSNumberFormatter::stringFromFileSize(*file.sizeInBytes);
-    return parts.join(QStringLiteral(" · "));
+    return parts.join(u" · "_s);
 }
 } // namespace
 
@@ -175,7 +175,7 @@ void FileSelectorViewController::openFolder(const RemoteFile &folder) {
 // The table
 
 TableViewCell *FileSelectorViewController::cellForRow(TableView *table, const IndexPath &path) {
-    auto *cell = table->dequeue(QStringLiteral("File"));
+    auto *cell = table->dequeue(u"File"_s);
     const Item item = m_listing.items.value(path.row);
     const bool isButton = bool(m_listing.error);
     cell->setText(!isButton       ? item.file.name
@@ -183,7 +183,7 @@ TableViewCell *FileSelectorViewController::cellForRow(TableView *table, const In
                                   : localizedText("Share-Button-ReviewConnectionParameters"));
     cell->setTextColor(isButton ? Theme::Color::Accent : Theme::Color::Label);
     cell->setDetailText(item.isFolder ? QString() : detailsOf(item.file));
-    cell->setIcon(item.isFolder ? QStringLiteral("folder") : QString());
+    cell->setIcon(item.isFolder ? u"folder"_s : QString());
     cell->setEditingAccessory(
         item.isFolder ? TableViewCell::Accessory::Disclosure : TableViewCell::Accessory::None);
     return cell;

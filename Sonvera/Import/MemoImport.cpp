@@ -32,7 +32,7 @@
 namespace {
 /// One import after the other, so that the inbox can be cleared between them.
 const std::shared_ptr<DispatchQueue> &queue() {
-    static const auto queue = DispatchQueue::serial(u"Import"_qs);
+    static const auto queue = DispatchQueue::serial(u"Import"_s);
     return queue;
 }
 
@@ -43,7 +43,7 @@ std::shared_mutex &inboxUse() {
 }
 
 QString inbox() {
-    return Containers::documents() + u"/Inbox"_qs;
+    return Containers::documents() + u"/Inbox"_s;
 }
 
 bool isRecognized(const Url &url) {
@@ -51,7 +51,7 @@ bool isRecognized(const Url &url) {
 }
 
 Error unreadable() {
-    return Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText(u"Import-NoSound"_qs));
+    return Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText(u"Import-NoSound"_s));
 }
 
 bool isReadable(const RecordingFile &file) {
@@ -155,8 +155,8 @@ Recording::Pointer importFile(
         return nullptr;
     }
     if (isBeingWritten(url)) {
-        fail(error,
-            Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_qs)));
+        fail(
+            error, Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_s)));
         return nullptr;
     }
     const auto file = RecordingFile::recordingFileWithURL(url);
@@ -227,15 +227,15 @@ void MemoImport::tellFailures(const QList<Failure> &failures) {
         lines << named(failure.name, failure.reason);
     }
     const auto more = qint64(failures.size() - names.size());
-    const QString rest = more > 0 ? format(localizedText(u"Import-MoreFailed"_qs), more) : QString();
+    const QString rest = more > 0 ? format(localizedText(u"Import-MoreFailed"_s), more) : QString();
     // What hit all of them is told once.
     const bool isCommon = std::all_of(failures.begin(), failures.end(),
         [&](const Failure &failure) { return failure.reason == failures.first().reason; });
     if (isCommon)
-        lines = {named(names.join(u", "_qs) + (more > 0 ? u" "_qs + rest : rest), failures.first().reason)};
+        lines = {named(names.join(u", "_s) + (more > 0 ? u" "_s + rest : rest), failures.first().reason)};
     else if (more > 0)
         lines << rest;
-    UserAlert{localizedText(u"Import-FailedTitle"_qs), lines.join(u'\n'), {}}.present();
+    UserAlert{localizedText(u"Import-FailedTitle"_s), lines.join(u'\n'), {}}.present();
 }
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
@@ -247,7 +247,7 @@ void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
 void MemoImport::importFiles(
     const RecordingList::Pointer &list, const QList<Url> &files, Completion completion) {
     auto progress = KTNSProgress::progress();
-    progress->setName(localizedText(u"Import-Progress"_qs));
+    progress->setName(localizedText(u"Import-Progress"_s));
     progress->setCancelable(true);
     progress->setBackgroundTask(true);
     queue()->async([list, files, completion = std::move(completion), progress] {
@@ -273,7 +273,7 @@ void MemoImport::importFiles(
             if (result.memo)
                 result.memo->dehydrate();
         };
-        const auto importing = DispatchQueue::concurrent(u"Imported files"_qs, MemosAtATime);
+        const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemosAtATime);
         for (qsizetype index = 0; index < files.size(); ++index)
             importing->async([&, index] { importFileAt(index, nullptr); });
         importing->drain();

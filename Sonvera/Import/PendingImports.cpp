@@ -14,16 +14,16 @@
 #include <cstdio>
 
 namespace {
-const QString fetchedSuffix = QStringLiteral(".fetched");
+const QString fetchedSuffix = u".fetched"_s;
 
 QString folder() {
-    return Containers::library() + QStringLiteral("/Imports");
+    return Containers::library() + u"/Imports"_s;
 }
 
 /// Without waiting for the disk: what counts is the program's end, not the machine's. Whole or not at all.
 void write(const QString &name, const QByteArray &contents) {
     const QString path = folder() + u'/' + name;
-    QFile file(path + QStringLiteral(".new"));
+    QFile file(path + u".new"_s);
     if (file.open(QIODevice::WriteOnly) && file.write(contents) == contents.size() && file.flush())
         std::rename(file.fileName().toUtf8().constData(), path.toUtf8().constData());
 }
@@ -32,14 +32,14 @@ void write(const QString &name, const QByteArray &contents) {
 QString PendingImports::add(const KTACAccount::Pointer &account, const RemoteFile &file) {
     const QString identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
     QVariantMap values = {
-        {QStringLiteral("Account"), account->dictionaryForValuesWithCredential(false)},
-        {QStringLiteral("Address"), KT_URLSettingUser(file.url, {}, {}).toString()},
-        {QStringLiteral("Name"), file.name},
+        {u"Account"_s, account->dictionaryForValuesWithCredential(false)},
+        {u"Address"_s, KT_URLSettingUser(file.url, {}, {}).toString()},
+        {u"Name"_s, file.name},
     };
     if (file.sizeInBytes)
-        values.insert(QStringLiteral("Size"), *file.sizeInBytes);
+        values.insert(u"Size"_s, *file.sizeInBytes);
     if (file.modificationDate)
-        values.insert(QStringLiteral("Date"), QVariant::fromValue(*file.modificationDate));
+        values.insert(u"Date"_s, QVariant::fromValue(*file.modificationDate));
     FileManager::defaultManager().createFolder(folder(), true);
     write(identifier, PropertyList::write(values, PropertyList::Format::Binary));
     return identifier;
@@ -63,14 +63,13 @@ QList<PendingImports::Entry> PendingImports::all() {
         const QString path = folder() + u'/' + name;
         const QVariantMap values = PropertyList::readFile(path).toMap();
         const QByteArray fetchedPath = files.contentsOfFile(path + fetchedSuffix);
-        Entry entry{name, KTACAccount::accountWithDictionary(values.value(QStringLiteral("Account")).toMap()),
-            {Url::fromString(values.value(QStringLiteral("Address")).toString()),
-                values.value(QStringLiteral("Name")).toString()},
+        Entry entry{name, KTACAccount::accountWithDictionary(values.value(u"Account"_s).toMap()),
+            {Url::fromString(values.value(u"Address"_s).toString()), values.value(u"Name"_s).toString()},
             fetchedPath.isNull() ? QString() : QString::fromUtf8(fetchedPath),
             QFileInfo(path).lastModified()};
-        if (const QVariant size = values.value(QStringLiteral("Size")); size.isValid())
+        if (const QVariant size = values.value(u"Size"_s); size.isValid())
             entry.file.sizeInBytes = size.toULongLong();
-        if (const QVariant date = values.value(QStringLiteral("Date")); isDate(date))
+        if (const QVariant date = values.value(u"Date"_s); isDate(date))
             entry.file.modificationDate = date.value<Date>();
         entries << entry;
     }

@@ -175,9 +175,9 @@ private:
     KTNSProgress::Pointer m_memosStep;
     QList<KTNSProgress::Pointer> m_steps;
     const std::shared_ptr<DispatchQueue> m_fetching =
-        DispatchQueue::concurrent(QStringLiteral("Storage import"), FilesAtATime);
+        DispatchQueue::concurrent(u"Storage import"_s, FilesAtATime);
     const std::shared_ptr<DispatchQueue> m_taking =
-        DispatchQueue::concurrent(QStringLiteral("Imported memos"), MemoImport::MemosAtATime);
+        DispatchQueue::concurrent(u"Imported memos"_s, MemoImport::MemosAtATime);
     std::mutex m_mutex;
     // Guarded by the mutex.
     /// For each entry; null until it has become one.

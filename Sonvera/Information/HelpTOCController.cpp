@@ -11,15 +11,13 @@
 
 HelpTOCController::HelpTOCController()
     : KTUITableViewOrientable(TableView::Style::Grouped)
-    , m_hasSupport(KTCheckIn::shared()->loginDictionary().value(QStringLiteral("support")).toBool() &&
-                   KT_canMailSupport()) {
-    setTitle(localizedText(QStringLiteral("Help")));
-    const QString path =
-        Bundle::mainBundle()->pathForResource(QStringLiteral("Help"), QStringLiteral("plist"));
+    , m_hasSupport(
+          KTCheckIn::shared()->loginDictionary().value(u"support"_s).toBool() && KT_canMailSupport()) {
+    setTitle(localizedText(u"Help"_s));
+    const QString path = Bundle::mainBundle()->pathForResource(u"Help"_s, u"plist"_s);
     for (const QVariant &entry : PropertyList::readFile(path).toList()) {
         const QVariantMap map = entry.toMap();
-        m_entries << Entry{
-            map.value(QStringLiteral("Title")).toString(), map.value(QStringLiteral("Page")).toString()};
+        m_entries << Entry{map.value(u"Title"_s).toString(), map.value(u"Page"_s).toString()};
     }
 }
 
@@ -32,9 +30,8 @@ QVariant HelpTOCController::elementForRow(TableView *, const IndexPath &path) {
 }
 
 TableViewCell *HelpTOCController::cellForRow(TableView *table, const IndexPath &path) {
-    auto *cell = table->dequeue(QStringLiteral("Page"));
-    cell->setText(
-        isSupport(path.row) ? localizedText(QStringLiteral("Help-Support")) : m_entries[path.row].title);
+    auto *cell = table->dequeue(u"Page"_s);
+    cell->setText(isSupport(path.row) ? localizedText(u"Help-Support"_s) : m_entries[path.row].title);
     cell->setTextStyle(Theme::TextStyle::Name);
     cell->setTextColor(Theme::Color::SecondaryLabel);
     cell->setAccessory(TableViewCell::Accessory::Disclosure);

@@ -7,7 +7,5 @@ void HelpViewController::init(const QString &title, const QString &page) {
     setTitle(title);
     setShowsDone(true);
     setShowsToolbar(true);
-    loadURL(Url::fromFilePath(
-        Bundle::mainBundle()->pathForResource(QStringLiteral("Help/") + page, QStringLiteral("html")),
-        false));
+    loadURL(Url::fromFilePath(Bundle::mainBundle()->pathForResource(u"Help/"_s + page, u"html"_s), false));
 }

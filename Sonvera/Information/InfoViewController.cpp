@@ -23,8 +23,7 @@ class ProgramCell : public TableViewCell {
 public:
     ProgramCell() {
         setText(Identity::name);
-        setDetailText(
-            format("%@ %@", localizedText(QStringLiteral("Information-Version")), Identity::version));
+        setDetailText(format("%@ %@", localizedText(u"Information-Version"_s), Identity::version));
         setTextStyle(Theme::TextStyle::MemoTitle);
     }
     int heightForWidth(int) const override { return Theme::heightFor(80, 42); }
@@ -33,8 +32,7 @@ protected:
     void paintContent(QPainter &painter, const QRect &content) override {
         constexpr int Size = 52, Gap = 12;
         const bool isMirrored = layoutDirection() == Qt::RightToLeft;
-        static const QIcon icon(
-            Bundle::mainBundle()->pathForResource(QStringLiteral("icon"), QStringLiteral("svg")));
+        static const QIcon icon(Bundle::mainBundle()->pathForResource(u"icon"_s, u"svg"_s));
         icon.paint(&painter, isMirrored ? content.right() + 1 - Size : content.left(),
             content.top() + (content.height() - Size) / 2, Size, Size);
         const int room = Size + Gap;
@@ -46,23 +44,22 @@ protected:
 
 InfoViewController::InfoViewController()
     : KTUITableViewOrientable(TableView::Style::Grouped) {
-    setTitle(localizedText(QStringLiteral("Information")));
+    setTitle(localizedText(u"Information"_s));
     setPreferredContentSize({540, 480});
-    setRightBarButtonItems(BarButtonItems{make<BarButtonItem>(
-                               localizedText(QStringLiteral("DoneButtonTitle")), [this] { dismiss(); },
-                               BarButtonItem::Style::Done)},
+    setRightBarButtonItems(
+        BarButtonItems{make<BarButtonItem>(
+            localizedText(u"DoneButtonTitle"_s), [this] { dismiss(); }, BarButtonItem::Style::Done)},
         0);
 
     m_rows = {
-        {localizedText(QStringLiteral("Help")), [this] { push(make<HelpTOCController>()); }},
-        {localizedText(QStringLiteral("Progresses")),
-            [this] { push(make<RunningOperationsViewController>()); }},
+        {localizedText(u"Help"_s), [this] { push(make<HelpTOCController>()); }},
+        {localizedText(u"Progresses"_s), [this] { push(make<RunningOperationsViewController>()); }},
     };
-    if (!KTLibrarySettings::sharedSettings().objectForKey(QStringLiteral("TutorialURL")).toString().isEmpty())
-        m_rows << Row{localizedText(QStringLiteral("Information-Tutorial")),
+    if (!KTLibrarySettings::sharedSettings().objectForKey(u"TutorialURL"_s).toString().isEmpty())
+        m_rows << Row{localizedText(u"Information-Tutorial"_s),
             [this] { KTCheckIn::presentTutorialFromViewController(sharedFrom(this)); }};
-    if (ClassRegistry::shared().contains(QStringLiteral("SVWebDAVRecordingServer")))
-        m_rows << Row{localizedText(QStringLiteral("Settings-Sharing")), {}};
+    if (ClassRegistry::shared().contains(u"SVWebDAVRecordingServer"_s))
+        m_rows << Row{localizedText(u"Settings-Sharing"_s), {}};
 }
 
 void InfoViewController::push(const std::shared_ptr<ViewController> &screen) {
@@ -90,8 +87,8 @@ int InfoViewController::heightForRow(TableView *table, const IndexPath &path) {
 
 TableViewCell *InfoViewController::cellForRow(TableView *table, const IndexPath &path) {
     if (path.section == 0)
-        return table->dequeue<ProgramCell>(QStringLiteral("Program"));
-    auto *cell = table->dequeue<KTUIDetailTableViewCell>(QStringLiteral("Row"));
+        return table->dequeue<ProgramCell>(u"Program"_s);
+    auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Row"_s);
     cell->setName(m_rows[path.row].title);
     if (m_rows[path.row].open) {
         cell->setAccessory(TableViewCell::Accessory::Disclosure);

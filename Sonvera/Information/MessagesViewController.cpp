@@ -28,15 +28,14 @@ void MessagesViewController::init(const RecordingList::Pointer &list) {
     m_list = list;
     const QString type = KTUIMessageViewControllerDictionaryKeyType;
     setMessageDescriptions({
-        {{type, Information}, {titleKey, QStringLiteral("Messages-Welcome")},
-            {messageKey, QStringLiteral("Messages-WelcomeText")},
-            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, QStringLiteral("Messages-Start")}},
-        {{type, Question}, {titleKey, QStringLiteral("Messages-Cloud")},
-            {KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle, QStringLiteral("Messages-UseCloud")},
-            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, QStringLiteral("Messages-NotNow")}},
-        {{type, Wait}, {titleKey, QStringLiteral("Messages-Moving")}},
-        {{type, Information}, {titleKey, QStringLiteral("Messages-NoReminders")},
-            {messageKey, QStringLiteral("Messages-NoRemindersText")}},
+        {{type, Information}, {titleKey, u"Messages-Welcome"_s}, {messageKey, u"Messages-WelcomeText"_s},
+            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, u"Messages-Start"_s}},
+        {{type, Question}, {titleKey, u"Messages-Cloud"_s},
+            {KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle, u"Messages-UseCloud"_s},
+            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, u"Messages-NotNow"_s}},
+        {{type, Wait}, {titleKey, u"Messages-Moving"_s}},
+        {{type, Information}, {titleKey, u"Messages-NoReminders"_s},
+            {messageKey, u"Messages-NoRemindersText"_s}},
     });
 
     // Known long before the welcome is read.
@@ -57,7 +56,7 @@ void MessagesViewController::init(const RecordingList::Pointer &list) {
 QImage MessagesViewController::imageForMessageIdentifier(qint64 identifier) const {
     if (identifier != Welcome)
         return {};
-    QImageReader reader(Bundle::mainBundle()->pathForResource(QStringLiteral("icon"), QStringLiteral("svg")));
+    QImageReader reader(Bundle::mainBundle()->pathForResource(u"icon"_s, u"svg"_s));
     reader.setScaledSize(QSize(ImageSize, ImageSize) * ImageDensity);
     QImage image = reader.read();
     image.setDevicePixelRatio(ImageDensity);
@@ -66,8 +65,8 @@ QImage MessagesViewController::imageForMessageIdentifier(qint64 identifier) cons
 
 QString MessagesViewController::messageForMessageIdentifier(qint64 identifier) const {
     if (identifier == Cloud)
-        return m_hasCloudMemos ? localizedText(QStringLiteral("Messages-CloudHasMemos"))
-                               : localizedText(QStringLiteral("Messages-CloudText"));
+        return m_hasCloudMemos ? localizedText(u"Messages-CloudHasMemos"_s)
+                               : localizedText(u"Messages-CloudText"_s);
     return KTUIMessageViewController::messageForMessageIdentifier(identifier);
 }
 

@@ -14,11 +14,10 @@ bool isPart(const KTNSProgress &progress) {
 
 void RunningOperationsViewController::init() {
     update();
-    m_observation =
-        KTNSProgress::allProgressesObject()->observe(QStringLiteral("allProgresses"), [this](const Change &) {
-            if (!m_update.isValid())
-                m_update = MainLoop::shared().after(UpdateDelay, [this] { update(); });
-        });
+    m_observation = KTNSProgress::allProgressesObject()->observe(u"allProgresses"_s, [this](const Change &) {
+        if (!m_update.isValid())
+            m_update = MainLoop::shared().after(UpdateDelay, [this] { update(); });
+    });
 }
 
 void RunningOperationsViewController::update() {

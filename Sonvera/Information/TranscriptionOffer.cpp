@@ -17,18 +17,18 @@ public:
         KTUIMessageViewController::init();
         m_service = service;
         setMessageDescriptions({{{KTUIMessageViewControllerDictionaryKeyType, Question},
-            {KTUIMessageViewControllerDictionaryKeyTitle, u"Messages-Transcription"_qs},
-            {KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle, u"Messages-UseTranscription"_qs},
-            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, u"Messages-NotNow"_qs}}});
+            {KTUIMessageViewControllerDictionaryKeyTitle, u"Messages-Transcription"_s},
+            {KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle, u"Messages-UseTranscription"_s},
+            {KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle, u"Messages-NotNow"_s}}});
     }
 
 protected:
     QString messageForMessageIdentifier(qint64) const override {
-        const QString text = localizedText(u"Messages-TranscriptionText"_qs);
+        const QString text = localizedText(u"Messages-TranscriptionText"_s);
         return m_service->isPrepared()
                    ? text
                    : text + u' ' +
-                         format(localizedText(u"Messages-TranscriptionDownload"_qs), m_service->title(),
+                         format(localizedText(u"Messages-TranscriptionDownload"_s), m_service->title(),
                              TranscriptionServiceSelectorViewController::preparationSizeText(*m_service));
     }
     void didReceiveEventType(Event event) override {

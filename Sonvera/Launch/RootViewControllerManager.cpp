@@ -15,7 +15,7 @@
 
 namespace {
 /// The default destination that can't be used, once the user knows.
-const QString toldDestinationKey = u"ToldSendServer"_qs;
+const QString toldDestinationKey = u"ToldSendServer"_s;
 } // namespace
 
 void RootViewControllerManager::init(
@@ -188,8 +188,8 @@ KTNSProgress::Pointer RootViewControllerManager::sendRecordingsToDefaultDestinat
     UserDefaults::standardUserDefaults().set(toldDestinationKey, destination);
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
-        localizedText(u"Send-NoDestination"_qs), error.localizedDescription(), Alert::Style::Alert);
-    alert->addActionWithTitle(localizedText(u"Send-Choose"_qs), AlertAction::Style::Default,
+        localizedText(u"Send-NoDestination"_s), error.localizedDescription(), Alert::Style::Alert);
+    alert->addActionWithTitle(localizedText(u"Send-Choose"_s), AlertAction::Style::Default,
         [](const auto &) { FileListViewController::showSettings(); });
     alert->addCancelActionWithTitle();
     alert->tryPresentInKeyWindow();

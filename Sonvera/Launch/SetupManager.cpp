@@ -44,7 +44,7 @@ void moveDatabase(const Url &from, const Url &to) {
     auto &files = FileManager::defaultManager();
     if (!from || !files.fileExists(from.path()) || files.fileExists(to.path()))
         return;
-    for (const QString &suffix : {u"-wal"_qs, u"-journal"_qs, QString()}) {
+    for (const QString &suffix : {u"-wal"_s, u"-journal"_s, QString()}) {
         Error error;
         if (files.fileExists(from.path() + suffix) &&
             !files.moveItem(from.path() + suffix, to.path() + suffix, &error)) {
@@ -60,11 +60,11 @@ void setUpAnalytics() {
         return KTLibrarySettings::sharedSettings().objectForKey(key).toString();
     };
     const auto &matomo = KTAKMatomoTracker::sharedTracker();
-    matomo->setSiteId(setting(u"MatomoSiteID"_qs), Url::fromString(setting(u"MatomoURL"_qs)));
+    matomo->setSiteId(setting(u"MatomoSiteID"_s), Url::fromString(setting(u"MatomoURL"_s)));
     matomo->setDimension(Identity::version, 1);
     const auto &mixpanel = KTAKMixpanelHelper::sharedHelper();
-    mixpanel->setToken(setting(u"MixpanelToken"_qs), Url::fromString(setting(u"MixpanelURL"_qs)));
-    mixpanel->registerSuperProperties({{u"Version"_qs, Identity::version}});
+    mixpanel->setToken(setting(u"MixpanelToken"_s), Url::fromString(setting(u"MixpanelURL"_s)));
+    mixpanel->registerSuperProperties({{u"Version"_s, Identity::version}});
 }
 
 void linkWatch() {
@@ -141,7 +141,7 @@ void SetupManager::prepareFolders() {
 
 void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
     if (m_isFirstRun) {
-        UserDefaults::setRecordingsFormat(u"2.0.0"_qs);
+        UserDefaults::setRecordingsFormat(u"2.0.0"_s);
     } else {
         const auto last = QVersionNumber::fromString(UserDefaults::versionOfLastRun());
         const bool isBeforeWhisper = last < QVersionNumber(5, 2, 0);

@@ -63,19 +63,18 @@ constexpr qint64 ScreenStaysOn = 2;
 /// What the desktop may put above a window, at most.
 constexpr int TitleBarHeight = 40;
 
-const QString windowGeometryKey = u"WindowGeometry"_qs;
+const QString windowGeometryKey = u"WindowGeometry"_s;
 
 bool isAddress(const QString &argument) {
     static const QRegularExpression scheme(
-        u"^(sonvera:|[a-z][a-z0-9+.-]*:/)"_qs, QRegularExpression::CaseInsensitiveOption);
+        u"^(sonvera:|[a-z][a-z0-9+.-]*:/)"_s, QRegularExpression::CaseInsensitiveOption);
     return scheme.match(argument).hasMatch();
 }
 
 void tellSettingsTrouble(Defaults::Trouble trouble) {
     const bool isDamaged = trouble == Defaults::Trouble::Damaged;
-    UserAlert{
-        localizedText(isDamaged ? u"Launch-DamagedSettingsTitle"_qs : u"Launch-UnsavedSettingsTitle"_qs),
-        localizedText(isDamaged ? u"Launch-DamagedSettingsMessage"_qs : u"Launch-UnsavedSettingsMessage"_qs),
+    UserAlert{localizedText(isDamaged ? u"Launch-DamagedSettingsTitle"_s : u"Launch-UnsavedSettingsTitle"_s),
+        localizedText(isDamaged ? u"Launch-DamagedSettingsMessage"_s : u"Launch-UnsavedSettingsMessage"_s),
         {}}
         .present();
 }
@@ -134,8 +133,8 @@ private:
 
 void SonveraAppDelegate::launch(const QString &folder, const QStringList &arguments) {
     KTLibraryBundle::mainBundle()->setOverrideBundle(Bundle::mainBundle());
-    KTNSLogger::setupLoggerForIdentifier(u"KTAVFramework"_qs, RecordingAudioManager::audioLogger());
-    KTNSLogger::setupLoggerForIdentifier(u"UserAlert"_qs, MemoWork::memosLogger());
+    KTNSLogger::setupLoggerForIdentifier(u"KTAVFramework"_s, RecordingAudioManager::audioLogger());
+    KTNSLogger::setupLoggerForIdentifier(u"UserAlert"_s, MemoWork::memosLogger());
     m_list = RecordingListWithDBStorage::sharedRecordingList();
     m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_coordinator->setRecordingList(m_list);
@@ -181,7 +180,7 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::didReceiveMemoryWarning, [this](const Notification &) { m_list->memoryWarning(); }));
     NoticeSchedule::shared()->setOpenHandler(
-        localizedText(u"Notification-Open"_qs), whileAlive(this, &SonveraAppDelegate::noticeWasOpened));
+        localizedText(u"Notification-Open"_s), whileAlive(this, &SonveraAppDelegate::noticeWasOpened));
 
     if (!arguments.isEmpty())
         open(folder, arguments);
@@ -209,8 +208,8 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     if (error) {
         // New memos can be recorded: their files bring them back.
         MemoWork::memosLogger()->errorWithError(error);
-        UserAlert{localizedText(u"Launch-NoMemosTitle"_qs), localizedText(u"Launch-NoMemosMessage"_qs),
-            {{localizedText(u"Launch-TryAgain"_qs), [this] { loadMemos(); }}}}
+        UserAlert{localizedText(u"Launch-NoMemosTitle"_s), localizedText(u"Launch-NoMemosMessage"_s),
+            {{localizedText(u"Launch-TryAgain"_s), [this] { loadMemos(); }}}}
             .present();
     }
     // Now the memos of takes are there that a crash has cut off.
@@ -265,7 +264,7 @@ void SonveraAppDelegate::showMessages() {
 
 void SonveraAppDelegate::finishStartup() {
     KTAKExpectation::sharedExpectation()->setupWithAppIdentifier(
-        Identity::name, {u"ReviewInline"_qs, u"ReviewCustom"_qs});
+        Identity::name, {u"ReviewInline"_s, u"ReviewCustom"_s});
     DispatchQueue::global()->async(loadAudioLibraries);
     if (!SetupManager::sharedManager()->isFirstRun())
         serveMemos();
@@ -273,7 +272,7 @@ void SonveraAppDelegate::finishStartup() {
         DispatchQueue::global()->async([] {
             if (!MemoFolders::isCloudFolderInReach())
                 UserAlert{
-                    localizedText(u"Launch-NoCloudTitle"_qs), localizedText(u"Launch-NoCloudMessage"_qs), {}}
+                    localizedText(u"Launch-NoCloudTitle"_s), localizedText(u"Launch-NoCloudMessage"_s), {}}
                     .present();
         });
     UserDefaults::registerForManagedConfiguration();
@@ -387,7 +386,7 @@ void SonveraAppDelegate::open(const QString &folder, const QStringList &argument
         if (url.isFileUrl())
             files.append(url);
         else if (!openURL(url))
-            UserAlert{localizedText(u"Launch-UnknownAddress"_qs), argument, {}}.present();
+            UserAlert{localizedText(u"Launch-UnknownAddress"_s), argument, {}}.present();
     }
     if (!files.isEmpty())
         importFiles(files);
@@ -407,11 +406,11 @@ bool SonveraAppDelegate::openURL(const Url &url) {
     if (!url.scheme().startsWith(u"sonvera", Qt::CaseInsensitive))
         return false;
     const QStringList parts = url.path().split(u'/', Qt::SkipEmptyParts);
-    if (parts == QStringList{u"create"_qs})
+    if (parts == QStringList{u"create"_s})
         return continueUserActivity(UserActivityManager::createRecordingActivity());
-    if (parts == QStringList{u"memos"_qs})
+    if (parts == QStringList{u"memos"_s})
         return continueUserActivity(UserActivityManager::listActivity());
-    if (parts == QStringList{u"export"_qs} && SendScreen::isAvailable()) {
+    if (parts == QStringList{u"export"_s} && SendScreen::isAvailable()) {
         m_lock->whenUnlocked([this] {
             if (const auto memo = m_screens->detailViewController()->recording())
                 SendScreen::present({memo});

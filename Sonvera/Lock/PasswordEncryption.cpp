@@ -26,5 +26,5 @@ public:
 } // namespace
 
 void registerPasswordEncryption() {
-    ClassRegistry::shared().add(QStringLiteral("PasswordCipher"), [] { return make<Encryption>(); });
+    ClassRegistry::shared().add(u"PasswordCipher"_s, [] { return make<Encryption>(); });
 }

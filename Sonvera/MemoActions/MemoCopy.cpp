@@ -26,7 +26,7 @@ void makeCopy(const Recording::Pointer &recording, const std::function<void(cons
         const MemoFileAccess source = recording->coordinateReadingURLError(&error);
         const Url copy = source ? KT_createTemporaryCopyOfFileAtURL(source.url(), &error) : Url();
         if (!copy)
-            UserAlert::ofFailure(localizedText(QStringLiteral("CopyingMemoFailedTitle")), error).present();
+            UserAlert::ofFailure(localizedText(u"CopyingMemoFailedTitle"_s), error).present();
         else
             MainLoop::shared().post([completion, copy] { completion(copy); });
     });

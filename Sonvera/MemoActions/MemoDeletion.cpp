@@ -10,11 +10,9 @@ namespace {
 
 void tellFailure(const QList<Recording::Pointer> &remaining) {
     const QString message =
-        remaining.size() == 1
-            ? format(localizedText(QStringLiteral("DeletingFailedMessage")), remaining.first()->title())
-            : format(localizedText(QStringLiteral("DeletingSeveralFailedMessage")), remaining.size());
-    KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        localizedText(QStringLiteral("DeletingFailedTitle")), message)
+        remaining.size() == 1 ? format(localizedText(u"DeletingFailedMessage"_s), remaining.first()->title())
+                              : format(localizedText(u"DeletingSeveralFailedMessage"_s), remaining.size());
+    KTUIAlertControllerManager::infoAlertControllerWithTitle(localizedText(u"DeletingFailedTitle"_s), message)
         ->tryPresentInKeyWindow();
 }
 
@@ -65,19 +63,17 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const bool isOne = recordings.size() == 1, hasTrash = UserDefaults::isTrashcanEnabled();
     QString title, message;
     if (isOne) {
-        title = localizedText(QStringLiteral("DeleteMemoTitle"));
-        message = format(localizedText(hasTrash ? QStringLiteral("DeleteMemoMessage")
-                                                : QStringLiteral("DeleteMemoForGoodMessage")),
+        title = localizedText(u"DeleteMemoTitle"_s);
+        message = format(localizedText(hasTrash ? u"DeleteMemoMessage"_s : u"DeleteMemoForGoodMessage"_s),
             recordings.first()->title());
     } else {
-        title = format(localizedText(QStringLiteral("DeleteMemosTitle")), recordings.size());
-        message = localizedText(
-            hasTrash ? QStringLiteral("DeleteMemosMessage") : QStringLiteral("DeleteMemosForGoodMessage"));
+        title = format(localizedText(u"DeleteMemosTitle"_s), recordings.size());
+        message = localizedText(hasTrash ? u"DeleteMemosMessage"_s : u"DeleteMemosForGoodMessage"_s);
     }
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
         title, message, KTUIAlertControllerManager::Style::Alert);
     alert->addCancelActionWithTitle();
-    alert->addActionWithTitle(localizedText(QStringLiteral("DeleteButtonTitle")),
-        AlertAction::Style::Destructive, [run](const auto &) { run(); });
+    alert->addActionWithTitle(localizedText(u"DeleteButtonTitle"_s), AlertAction::Style::Destructive,
+        [run](const auto &) { run(); });
     alert->presentFromViewController(controller);
 }

@@ -30,5 +30,5 @@ QStringList MemoText::details(const Recording &recording) {
 }
 
 QString MemoText::joined(const QStringList &details) {
-    return u'\u2068' + details.join(u"\u2069 · \u2068"_qs) + u'\u2069';
+    return u'\u2068' + details.join(u"\u2069 · \u2068"_s) + u'\u2069';
 }

@@ -13,10 +13,10 @@ constexpr double UsualDelay = 3600;
 
 /// The delays that the settings offer for new memos.
 QVariantList delays() {
-    const QVariantMap description = settingsDescriptionFromFile(u"Root"_qs);
-    for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_qs).toList())
-        if (entry.toMap().value(u"Key"_qs) == UserDefaults::defaultRecordingReminderDescription.key())
-            return entry.toMap().value(u"Values"_qs).toList();
+    const QVariantMap description = settingsDescriptionFromFile(u"Root"_s);
+    for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_s).toList())
+        if (entry.toMap().value(u"Key"_s) == UserDefaults::defaultRecordingReminderDescription.key())
+            return entry.toMap().value(u"Values"_s).toList();
     return {QString()};
 }
 } // namespace
@@ -43,13 +43,13 @@ int DateAndReminderValueSelector::numberOfRows(TableView *table, int section) {
 }
 
 QVariant DateAndReminderValueSelector::elementForRow(TableView *table, const IndexPath &path) {
-    return path == DateRow ? QVariant(u"Date"_qs) : KTUIValueSelectorController::elementForRow(table, path);
+    return path == DateRow ? QVariant(u"Date"_s) : KTUIValueSelectorController::elementForRow(table, path);
 }
 
 TableViewCell *DateAndReminderValueSelector::cellForRow(TableView *table, const IndexPath &path) {
     if (path != DateRow)
         return KTUIValueSelectorController::cellForRow(table, path);
-    auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Date"_qs);
+    auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Date"_s);
     cell->setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
     cell->setName(localizedText("Reminder-At"));
     cell->setDate(m_date);

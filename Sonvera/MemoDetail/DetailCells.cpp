@@ -70,8 +70,8 @@ void TitleCell::paintContent(QPainter &painter, const QRect &content) {
 
 void TagsCell::setTags(const QStringList &tags) {
     m_tags = tags;
-    const QString value = tags.isEmpty() ? localizedText("Settings-None") : tags.join(u", "_qs);
-    setAccessibleName(text() + u", "_qs + value);
+    const QString value = tags.isEmpty() ? localizedText("Settings-None") : tags.join(u", "_s);
+    setAccessibleName(text() + u", "_s + value);
     update();
 }
 
@@ -115,7 +115,7 @@ void FiguresCell::setFigures(const QList<Figure> &figures) {
     QStringList texts;
     for (const Figure &figure : figures)
         texts << figure.name + u' ' + figure.value;
-    setAccessibleName(texts.join(u", "_qs));
+    setAccessibleName(texts.join(u", "_s));
     update();
 }
 

@@ -83,14 +83,14 @@ void DetailViewController::init(const RecordingSession::Pointer &session) {
     m_details = make<MemoDetailsViewController>(m_coordinator);
 
     m_recordItem = BarButtonItem::withIcon(
-        u"mic-fill"_qs, localizedText("Detail-RecordMore"), [this] { toggleRecording(); },
+        u"mic-fill"_s, localizedText("Detail-RecordMore"), [this] { toggleRecording(); },
         BarButtonItem::Style::Red);
     m_convertItem = BarButtonItem::withIcon(
-        u"arrow-left-right"_qs, localizedText("Convert"), [this] { convertRecording(); });
+        u"arrow-left-right"_s, localizedText("Convert"), [this] { convertRecording(); });
     m_sendItem = BarButtonItem::withIcon(
-        u"send"_qs, localizedText("Send"), [this] { SendScreen::present({m_recording}); });
+        u"send"_s, localizedText("Send"), [this] { SendScreen::present({m_recording}); });
     m_deleteItem = BarButtonItem::withIcon(
-        u"trash"_qs, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
+        u"trash"_s, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
     m_doneItem = make<BarButtonItem>(
         interfaceText("DoneButtonTitle"), [this] { finishRecording(); }, BarButtonItem::Style::Done);
 

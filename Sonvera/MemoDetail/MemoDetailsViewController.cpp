@@ -64,7 +64,7 @@ void MemoDetailsViewController::viewDidAppear(bool animated) {
         return;
     // The tip lies over the end of the rows, so that nothing moves when it comes and goes.
     auto *tip = new KTUITipOverlay(view());
-    tip->loadTipsFromResource(u"tips"_qs);
+    tip->loadTipsFromResource(u"tips"_s);
     tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
     tip->presentWithStyle(KTUITipOverlay::Style::InsideBottom, view(), false);
     UserDefaults::setNextTipIndex(tip->tipsArrayNextIndex());
@@ -151,16 +151,16 @@ TableViewCell *MemoDetailsViewController::cellForRow(TableView *table, const Ind
     TableViewCell *cell = nullptr;
     switch (row) {
     case Row::Title:
-        cell = table->dequeue<TitleCell>(u"Title"_qs);
+        cell = table->dequeue<TitleCell>(u"Title"_s);
         break;
     case Row::Tags:
-        cell = table->dequeue<TagsCell>(u"Tags"_qs);
+        cell = table->dequeue<TagsCell>(u"Tags"_s);
         break;
     case Row::Figures:
-        cell = table->dequeue<FiguresCell>(u"Figures"_qs);
+        cell = table->dequeue<FiguresCell>(u"Figures"_s);
         break;
     default:
-        cell = table->dequeue<KTUIDetailTableViewCell>(u"Detail%1"_qs.arg(int(row)));
+        cell = table->dequeue<KTUIDetailTableViewCell>(u"Detail%1"_s.arg(int(row)));
     }
     show(row, cell);
     return cell;
@@ -186,7 +186,7 @@ void MemoDetailsViewController::show(Row row, TableViewCell *cell) {
             {localizedText("RecordingIdLength"), KTNSNumberFormatter::stringFromTimeInterval(length)},
             {localizedText("Detail-Size"), KTNSNumberFormatter::stringFromFileSize(m_recording->fileSize())},
             {localizedText("Detail-Format"), m_recording->format().toUpper()},
-            {localizedText("Quality"), rate > 0 ? textForSampleRate(rate) : u"–"_qs},
+            {localizedText("Quality"), rate > 0 ? textForSampleRate(rate) : u"–"_s},
         });
         break;
     }

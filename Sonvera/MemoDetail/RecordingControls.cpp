@@ -50,7 +50,7 @@ RecordingControls::RecordingControls(const RecordingAudioManager::Pointer &coord
     m_gain->setAccessibleName(m_gainName->text());
     m_gain->addHandler(Control::ValueChanged, [this] { setGain(); });
     m_format->setMenu([this](QMenu &menu) { fillFormatMenu(menu); });
-    observeFor(this, session(), u"routeDescription"_qs, [this](const Change &) { showRoute(); });
+    observeFor(this, session(), u"routeDescription"_s, [this](const Change &) { showRoute(); });
     showState();
 }
 
@@ -248,7 +248,7 @@ void RecordingControls::paintEvent(QPaintEvent *) {
             return;
         const QRect name = m_microphone->geometry();
         const int left = layoutDirection() == Qt::RightToLeft ? name.right() + 9 : name.left() - IconSize - 8;
-        Icon::draw(painter, u"mic"_qs, QRectF(left, name.center().y() - IconSize / 2, IconSize, IconSize),
+        Icon::draw(painter, u"mic"_s, QRectF(left, name.center().y() - IconSize / 2, IconSize, IconSize),
             Theme::color(Theme::Color::Label));
         return;
     }

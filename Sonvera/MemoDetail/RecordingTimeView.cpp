@@ -22,7 +22,7 @@ RecordingTimeView::RecordingTimeView(QWidget *parent)
     : Control(parent) {
     setFocusPolicy(Qt::NoFocus);
     setAttribute(Qt::WA_TransparentForMouseEvents);
-    setAccessibleName(localizedText(u"RecordingIdLength"_qs));
+    setAccessibleName(localizedText(u"RecordingIdLength"_s));
     setSeconds(0);
 }
 

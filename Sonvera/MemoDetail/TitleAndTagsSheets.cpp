@@ -16,7 +16,7 @@ class TitleSheet : public KTUIValueSelectorWithTextFieldController {
 public:
     void init(const Recording::Pointer &recording) {
         m_recording = recording;
-        setTitle(localizedText(QStringLiteral("RecordingIdName")));
+        setTitle(localizedText(u"RecordingIdName"_s));
         setMaxNumberOfValuesInUserDefaults(TitleCount);
         setUserDefaultsKeyForValues(UserDefaults::suggestedTitles.key());
         setText(recording->title());
@@ -41,10 +41,10 @@ public:
         m_recording = recording;
         m_before = TagList::tagsFromString(recording->tags()).value_or(QStringList());
         m_known = TagList::sharedList()->tags();
-        setTitle(localizedText(QStringLiteral("Tags")));
+        setTitle(localizedText(u"Tags"_s));
         setValues(QVariant(m_known).toList());
         setItems(m_before);
-        itemsTextField()->setPlaceholderText(localizedText(QStringLiteral("Tags-New")));
+        itemsTextField()->setPlaceholderText(localizedText(u"Tags-New"_s));
     }
     void valueSelectorControllerDidSelectValue(
         KTUIValueSelectorController *, const QVariant &value) override {

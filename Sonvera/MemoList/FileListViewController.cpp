@@ -74,7 +74,7 @@ void FileListViewController::init(
     m_search = make<SearchWithFilterController>(list, [this](const std::optional<QVariantList> &found) {
         found ? showSearchElements(*found) : dismissSearch();
     });
-    setTitle(localizedText(QStringLiteral("RecordingsTitle")));
+    setTitle(localizedText(u"RecordingsTitle"_s));
     displayArrayForKeyPath(KTNSSortedArrayArrayKey, list);
 }
 
@@ -87,16 +87,16 @@ QWidget *FileListViewController::loadView() {
     tableView()->setRowHeight(MemoCell::Height, MemoCell::TextHeight);
     tableView()->setAccessibleName(title());
 
-    const QString record = localizedText(QStringLiteral("RecordButtonTitle"));
+    const QString record = localizedText(u"RecordButtonTitle"_s);
     const auto begin = [] {
         if (auto *screens = RootScreens::shared())
             screens->presentNewRecordingAndStartRecording(true);
     };
     m_roundButton = new RoundButton(frame, RoundDiameter);
-    m_roundButton->show(QStringLiteral("mic-fill"), record, true);
+    m_roundButton->show(u"mic-fill"_s, record, true);
     m_roundButton->addHandler(Control::PrimaryAction, begin);
     m_wideButton = new Button(record, Button::Look::Red, frame);
-    m_wideButton->setIcon(QStringLiteral("mic-fill"));
+    m_wideButton->setIcon(u"mic-fill"_s);
     m_wideButton->setDrawnHeight(WideHeight);
     m_wideButton->setFont(Theme::font(Theme::TextStyle::BarTitle));
     m_wideButton->addHandler(Control::PrimaryAction, begin);
@@ -105,27 +105,22 @@ QWidget *FileListViewController::loadView() {
 
 void FileListViewController::viewDidLoad() {
     KTUISelectableTableView::viewDidLoad();
-    const auto add =
-        BarButtonItem::withIcon(QStringLiteral("plus-lg"), localizedText(QStringLiteral("Add")), {});
+    const auto add = BarButtonItem::withIcon(u"plus-lg"_s, localizedText(u"Add"_s), {});
     add->setMenu([this](QMenu &menu) { fillAddMenu(menu); });
-    const auto settings = BarButtonItem::withIcon(
-        QStringLiteral("gear"), localizedText(QStringLiteral("Settings")), showSettings);
-    const auto information = BarButtonItem::withIcon(
-        QStringLiteral("info-circle"), localizedText(QStringLiteral("Information")), [] {
-            if (auto *screens = RootScreens::shared())
-                screens->presentViewController(make<InfoViewController>(), true);
-        });
+    const auto settings = BarButtonItem::withIcon(u"gear"_s, localizedText(u"Settings"_s), showSettings);
+    const auto information = BarButtonItem::withIcon(u"info-circle"_s, localizedText(u"Information"_s), [] {
+        if (auto *screens = RootScreens::shared())
+            screens->presentViewController(make<InfoViewController>(), true);
+    });
     setLeftBarButtonItems(BarButtonItems{settings, information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
-    m_sendItem = BarButtonItem::withIcon(
-        QStringLiteral("send"), localizedText(QStringLiteral("Send")), [this] { sendSelected(); });
-    m_convertItem = BarButtonItem::withIcon(QStringLiteral("arrow-left-right"),
-        localizedText(QStringLiteral("Convert")), [this] { convertSelected(); });
-    m_mergeItem = BarButtonItem::withIcon(
-        QStringLiteral("intersect"), localizedText(QStringLiteral("Merge")), [this] { mergeSelected(); });
-    m_deleteItem =
-        BarButtonItem::withIcon(QStringLiteral("trash"), localizedText(QStringLiteral("DeleteButtonTitle")),
-            [this] { deleteRecordings(selectedElementsArray()); });
+    m_sendItem = BarButtonItem::withIcon(u"send"_s, localizedText(u"Send"_s), [this] { sendSelected(); });
+    m_convertItem = BarButtonItem::withIcon(
+        u"arrow-left-right"_s, localizedText(u"Convert"_s), [this] { convertSelected(); });
+    m_mergeItem =
+        BarButtonItem::withIcon(u"intersect"_s, localizedText(u"Merge"_s), [this] { mergeSelected(); });
+    m_deleteItem = BarButtonItem::withIcon(u"trash"_s, localizedText(u"DeleteButtonTitle"_s),
+        [this] { deleteRecordings(selectedElementsArray()); });
 
     m_search->setLayoutHandler([this] { layOut(); });
     m_search->setCancelHandler([this] { tableView()->setFocus(Qt::TabFocusReason); });
@@ -235,7 +230,7 @@ TableViewCell *FileListViewController::cellForRow(TableView *table, const IndexP
         cell->setGroundHidden(true);
         return cell;
     }
-    auto *cell = table->dequeue<MemoCell>(QStringLiteral("Memo"));
+    auto *cell = table->dequeue<MemoCell>(u"Memo"_s);
     cell->setRecording(objectForRow<Recording>(path));
     showRole(cell);
     return cell;
@@ -251,7 +246,7 @@ QVariantList FileListViewController::wantedRows() const {
 }
 
 QString FileListViewController::noElementsMessage() const {
-    return localizedText(isSearching() ? QStringLiteral("NoMemosFound") : QStringLiteral("NoMemos"));
+    return localizedText(isSearching() ? u"NoMemosFound"_s : u"NoMemos"_s);
 }
 
 void FileListViewController::updateSearchResults() {
@@ -381,17 +376,16 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
     if (!recording || isSelecting())
         return;
     const bool hasStar = recording->star() != 0;
-    menu.addAction(Icon::icon(QStringLiteral("star-fill")),
-        localizedText(hasStar ? QStringLiteral("MemoRow-RemoveStar") : QStringLiteral("RecordingIdStar")),
-        [recording, hasStar] {
+    menu.addAction(Icon::icon(u"star-fill"_s),
+        localizedText(hasStar ? u"MemoRow-RemoveStar"_s : u"RecordingIdStar"_s), [recording, hasStar] {
             recording->setStar(!hasStar);
             recording->commit();
         });
     if (recording->hasDictionaryForPasteboard())
-        menu.addAction(Icon::icon(QStringLiteral("files")), localizedText(QStringLiteral("CopyButtonTitle")),
+        menu.addAction(Icon::icon(u"files"_s), localizedText(u"CopyButtonTitle"_s),
             [recording] { MemoCopy::toClipboard(recording); });
     if (SendScreen::isAvailable() && recording->containsAudio())
-        menu.addAction(Icon::icon(QStringLiteral("send")), localizedText(QStringLiteral("Send")),
+        menu.addAction(Icon::icon(u"send"_s), localizedText(u"Send"_s),
             [recording] { SendScreen::present({recording}); });
 }
 
@@ -404,26 +398,25 @@ void FileListViewController::renameRow(TableView *, const IndexPath &path) {
 // Adding
 
 void FileListViewController::fillAddMenu(QMenu &menu) {
-    menu.addAction(localizedText(QStringLiteral("Add-Files")), [this] { chooseFiles({}); });
-    menu.addAction(localizedText(QStringLiteral("Add-Music")),
+    menu.addAction(localizedText(u"Add-Files"_s), [this] { chooseFiles({}); });
+    menu.addAction(localizedText(u"Add-Music"_s),
         [this] { chooseFiles(QStandardPaths::writableLocation(QStandardPaths::MusicLocation)); });
-    menu.addAction(localizedText(QStringLiteral("Add-StorageAccount")),
-        [this] { StorageImport::present(sharedFrom(this), m_list); });
+    menu.addAction(
+        localizedText(u"Add-StorageAccount"_s), [this] { StorageImport::present(sharedFrom(this), m_list); });
     if (MemoImport::canImport(QGuiApplication::clipboard()->mimeData()))
-        menu.addAction(localizedText(QStringLiteral("Add-Paste")), [this] {
+        menu.addAction(localizedText(u"Add-Paste"_s), [this] {
             MemoImport::importData(m_list, QGuiApplication::clipboard()->mimeData(), MemoImport::showFirst);
         });
 }
 
 void FileListViewController::chooseFiles(const QString &folder) {
-    auto *dialog = new QFileDialog(view()->window(), localizedText(QStringLiteral("Add-Title")), folder);
+    auto *dialog = new QFileDialog(view()->window(), localizedText(u"Add-Title"_s), folder);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFiles);
     QStringList patterns;
     for (const QString &extension : MemoFormats::recognizedFileExtensions())
-        patterns << QStringLiteral("*.") + extension << QStringLiteral("*.") + extension.toUpper();
-    dialog->setNameFilter(
-        localizedText(QStringLiteral("Add-Sound")) + QStringLiteral(" (") + patterns.join(u' ') + u')');
+        patterns << u"*."_s + extension << u"*."_s + extension.toUpper();
+    dialog->setNameFilter(localizedText(u"Add-Sound"_s) + u" ("_s + patterns.join(u' ') + u')');
     QObject::connect(dialog, &QFileDialog::filesSelected, dialog, [list = m_list](const QStringList &names) {
         QList<Url> files;
         for (const QString &name : names)

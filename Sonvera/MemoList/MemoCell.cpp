@@ -74,7 +74,7 @@ void MemoCell::show() {
         m_change = MainLoop::shared().after(wait, [this] { show(); });
     const bool isRecording = m_role == Role::Recording;
     const QString tags = TagList::descriptionForStringWithTags(m_recording->tags());
-    QStringList details = isRecording ? QStringList{localizedText(QStringLiteral("MemoRow-Recording")),
+    QStringList details = isRecording ? QStringList{localizedText(u"MemoRow-Recording"_s),
                                             NumberText::playingTime(double(m_recordedSeconds))}
                                       : MemoText::details(*m_recording);
     if (!isRecording && !tags.isEmpty())
@@ -86,7 +86,7 @@ void MemoCell::show() {
     QStringList spoken{m_recording->title()};
     spoken << details;
     if (isRecording) {
-        m_marks << Mark{QStringLiteral("mic-fill"), Theme::Color::RedText};
+        m_marks << Mark{u"mic-fill"_s, Theme::Color::RedText};
     } else {
         const auto add = [&](bool has, const char *icon, Theme::Color color, const QString &words) {
             if (!has)
@@ -94,13 +94,12 @@ void MemoCell::show() {
             m_marks << Mark{QString::fromLatin1(icon), color};
             spoken << localizedText(words);
         };
-        add(m_recording->star() != 0, "star-fill", Theme::Color::Star, QStringLiteral("MemoRow-Starred"));
+        add(m_recording->star() != 0, "star-fill", Theme::Color::Star, u"MemoRow-Starred"_s);
         add(m_recording->isReminderActive(), "bell-fill", Theme::Color::SecondaryLabel,
-            QStringLiteral("MemoRow-ReminderDue"));
-        add(m_recording->downloaded(), "send-check", Theme::Color::SecondaryLabel,
-            QStringLiteral("MemoRow-Sent"));
+            u"MemoRow-ReminderDue"_s);
+        add(m_recording->downloaded(), "send-check", Theme::Color::SecondaryLabel, u"MemoRow-Sent"_s);
     }
-    setAccessibleName(spoken.join(QStringLiteral(", ")));
+    setAccessibleName(spoken.join(u", "_s));
 
     const auto total = m_recording->totalProgress();
     const auto progress = total ? total : m_recording->uploadProgress();

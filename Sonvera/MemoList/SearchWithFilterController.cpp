@@ -15,7 +15,7 @@ namespace {
 constexpr quint64 SearchTag = 0x53656172;
 
 const std::shared_ptr<DispatchQueue> &searchQueue() {
-    static const auto queue = DispatchQueue::serial(QStringLiteral("Memo search"));
+    static const auto queue = DispatchQueue::serial(u"Memo search"_s);
     return queue;
 }
 
@@ -59,11 +59,10 @@ SearchWithFilterController::~SearchWithFilterController() {
 
 KTUIAdvancedSearchBar *SearchWithFilterController::makeSearchBar() {
     m_bar = new KTUIAdvancedSearchBar;
-    m_bar->setPlaceholder(localizedText(QStringLiteral("Search")));
-    m_bar->setScopeTitles({localizedText(QStringLiteral("SearchScope-All")),
-        localizedText(QStringLiteral("SearchScope-Titles")),
-        localizedText(QStringLiteral("SearchScope-Texts"))});
-    auto *filter = Button::withIcon(QStringLiteral("funnel"), localizedText(QStringLiteral("FilterByTag")));
+    m_bar->setPlaceholder(localizedText(u"Search"_s));
+    m_bar->setScopeTitles({localizedText(u"SearchScope-All"_s), localizedText(u"SearchScope-Titles"_s),
+        localizedText(u"SearchScope-Texts"_s)});
+    auto *filter = Button::withIcon(u"funnel"_s, localizedText(u"FilterByTag"_s));
     filter->setIconSize(16);
     // The ring of the focus has to fit into the field.
     filter->setDrawnHeight(28);
@@ -126,7 +125,7 @@ void SearchWithFilterController::chooseTag() {
     if (!screens)
         return;
     const auto selector = make<KTUIValueSelectorController>();
-    selector->setTitle(localizedText(QStringLiteral("FilterByTag")));
+    selector->setTitle(localizedText(u"FilterByTag"_s));
     QVariantList tags;
     for (const QString &tag : TagList::sharedList()->tags())
         tags << tag;

@@ -22,7 +22,7 @@ void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
         if (!recording->makeRecordingUbiquitous(&error) && error)
-            UserAlert::ofFailure(localizedText(u"iCloud"_qs), error).present();
+            UserAlert::ofFailure(localizedText(u"iCloud"_s), error).present();
     });
 }
 } // namespace

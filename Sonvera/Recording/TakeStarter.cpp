@@ -4,8 +4,8 @@
 #include "SonveraShared/Audio/MeterTable.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-const QString TakeStarter::stateKey = QStringLiteral("state");
-const QString TakeStarter::secondsLeftKey = QStringLiteral("secondsLeft");
+const QString TakeStarter::stateKey = u"state"_s;
+const QString TakeStarter::secondsLeftKey = u"secondsLeft"_s;
 
 namespace {
 constexpr double ListeningInterval = 1.0 / 30, CountingInterval = 0.1;

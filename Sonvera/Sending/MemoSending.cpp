@@ -20,8 +20,8 @@ void MemoSending::followMemos(const Memos &memos, const QList<KTNSProgress::Poin
 
 KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudioManager::Pointer &coordinator,
     const Memos &memos, const std::shared_ptr<ViewController> &controller, Error *error) {
-    const auto progresses = Selector::sendToDefaultServer(
-        QStringLiteral(""), itemsForMemos(coordinator, memos), controller, error);
+    const auto progresses =
+        Selector::sendToDefaultServer(u""_s, itemsForMemos(coordinator, memos), controller, error);
     if (progresses.isEmpty())
         return nullptr;
     followMemos(memos, progresses);
@@ -64,7 +64,7 @@ void MemoSending::resume(
             continue;
         run.request.account = account;
         run.request.destination = destination;
-        run.request.body = QStringLiteral("");
+        run.request.body = u""_s;
         run.request.note = entry.note;
         if (entry.isInArchive && !entry.name.isEmpty()) {
             run.request.packedArchive = PendingSends::copyOf(entry);

@@ -7,11 +7,10 @@
 #include <filesystem>
 
 namespace {
-const WorkNotes notes(QStringLiteral("Sends"));
-const QString memoKey = QStringLiteral("Memo"), destinationKey = QStringLiteral("Destination"),
-              nameKey = QStringLiteral("Name"), copyKey = QStringLiteral("Copy"),
-              archiveKey = QStringLiteral("IsInArchive"), stateKey = QStringLiteral("State"),
-              arrivedKey = QStringLiteral("HasArrived"), noteKey = QStringLiteral("Note");
+const WorkNotes notes(u"Sends"_s);
+const QString memoKey = u"Memo"_s, destinationKey = u"Destination"_s, nameKey = u"Name"_s,
+              copyKey = u"Copy"_s, archiveKey = u"IsInArchive"_s, stateKey = u"State"_s,
+              arrivedKey = u"HasArrived"_s, noteKey = u"Note"_s;
 
 /// A memo can be on its way to several places.
 QString keyOf(const PendingSends::Entry &entry) {
@@ -20,7 +19,7 @@ QString keyOf(const PendingSends::Entry &entry) {
 
 Url placeOfCopy(const QString &name, bool isKept) {
     return KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
-        isKept ? QStringLiteral("Sent-") + name : name);
+        isKept ? u"Sent-"_s + name : name);
 }
 } // namespace
 

@@ -9,7 +9,7 @@
 
 void SendRecordingsViewController::registerScreen() {
     ClassRegistry::shared().add(
-        QStringLiteral("KTUISendSelectorViewController"),
+        u"KTUISendSelectorViewController"_s,
         [] {
             return make<SendRecordingsViewController>(RecordingAudioManager::sharedRecordingAudioManager());
         },
@@ -23,7 +23,7 @@ void SendRecordingsViewController::init(const RecordingAudioManager::Pointer &co
     setShowsEncryptionOption(true);
     // In front of what the memos say of themselves. Without one, a note service would get files without a
     // note.
-    setMailBody(QStringLiteral(""));
+    setMailBody(u""_s);
     setCanEditAccounts(UserDefaults::isAccountListEditable());
     restoreType();
 }
@@ -32,7 +32,7 @@ void SendRecordingsViewController::setRecordings(const QList<Recording::Pointer>
     m_recordings = recordings;
     setItems(MemoSending::itemsForMemos(m_coordinator, recordings));
     if (recordings.size() > 1)
-        setTitle(format(localizedText(QStringLiteral("Send-SeveralMemos")), recordings.size()));
+        setTitle(format(localizedText(u"Send-SeveralMemos"_s), recordings.size()));
 }
 
 void SendRecordingsViewController::setSendProgresses(const Progresses &progresses) {

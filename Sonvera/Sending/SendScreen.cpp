@@ -4,7 +4,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 
 namespace {
-const QString className = QStringLiteral("KTUISendSelectorViewController");
+const QString className = u"KTUISendSelectorViewController"_s;
 } // namespace
 
 bool SendScreen::isAvailable() {

@@ -21,7 +21,7 @@ QVariant numberOf(const Url &file) {
 
 /// Memos of one title are told apart by their files, as "Talk 2.m4a": the server may have another of them.
 QString nameOf(const QString &title, const Url &file) {
-    static const QRegularExpression number(QStringLiteral("^ [0-9]+$"));
+    static const QRegularExpression number(u"^ [0-9]+$"_s);
     const QString own = KTNSFileManager::sanitizeFileName(title);
     const QString name = file.deletingPathExtension().lastPathComponent();
     const QString rest = name.startsWith(own) ? name.mid(own.size()) : QString();
@@ -136,14 +136,13 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
 }
 
 QString SentMemo::descriptionAsHTML() {
-    const QString lineBreak = QStringLiteral("<br/>");
+    const QString lineBreak = u"<br/>"_s;
     // Who reads it, and when, is unknown: "Today" would say nothing.
     const auto pattern = DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::Short);
     QString details = NumberText::playingTime(m_recording->duration());
     if (const auto date = m_recording->date())
-        details.prepend(pattern.text(*date) + QStringLiteral(" · "));
-    QStringList lines{QStringLiteral("<b>") + m_recording->title().toHtmlEscaped() + QStringLiteral("</b>"),
-        details.toHtmlEscaped()};
+        details.prepend(pattern.text(*date) + u" · "_s);
+    QStringList lines{u"<b>"_s + m_recording->title().toHtmlEscaped() + u"</b>"_s, details.toHtmlEscaped()};
     for (const auto &bookmark : m_recording->bookmarks()->bookmarks())
         lines << bookmark->HTMLDescriptionIncludingMilliseconds(false).toHtmlEscaped();
     const QString text = m_recording->transcription().formattedString();

@@ -18,7 +18,7 @@ QVariantMap answerIn(const Error &refusal) {
 }
 
 QString tagOf(const QVariant &value) {
-    return value.toMap().value(QStringLiteral(".tag")).toString();
+    return value.toMap().value(u".tag"_s).toString();
 }
 
 QString pathOf(const CloudItem &item) {
@@ -33,12 +33,12 @@ QString inAscii(const QVariantMap &arguments) {
         if (character < u'\x7f')
             result += character;
         else
-            result += QStringLiteral("\\u%1").arg(character.unicode(), 4, 16, QChar(u'0'));
+            result += u"\\u%1"_s.arg(character.unicode(), 4, 16, QChar(u'0'));
     return result;
 }
 
 QVariantMap commitOf(const CloudUpload &upload) {
-    QVariant mode = QStringLiteral("add");
+    QVariant mode = u"add"_s;
     if (!upload.replacing.isEmpty())
         mode = QVariantMap{{".tag", "update"}, {"update", upload.replacing}};
     QVariantMap commit = {{"path", pathOf(upload.item)}, {"mode", mode}, {"autorename", false},
@@ -54,13 +54,13 @@ QVariantMap commitOf(const CloudUpload &upload) {
 QVariantMap folder(QVariantMap metadata) {
     // Routes that answer folders only leave it out.
     if (!metadata.isEmpty())
-        metadata[".tag"] = QStringLiteral("folder");
+        metadata[".tag"] = u"folder"_s;
     return metadata;
 }
 
 QVariantMap file(QVariantMap metadata) {
     if (!metadata.isEmpty())
-        metadata[".tag"] = QStringLiteral("file");
+        metadata[".tag"] = u"file"_s;
     return metadata;
 }
 } // namespace
@@ -82,25 +82,24 @@ void DropboxClient::open(const CloudAccess &access) {
 
 std::optional<QVariantMap> DropboxClient::ask(
     const QString &route, const QVariantMap &arguments, Error *error, const Progress &progress) {
-    return m_connection->ask(
-        QStringLiteral("POST"), m_addresses.api + "/2/files/" + route, arguments, error, progress);
+    return m_connection->ask(u"POST"_s, m_addresses.api + "/2/files/" + route, arguments, error, progress);
 }
 
 ServiceRequest DropboxClient::contentRequest(const QString &route, const QVariantMap &arguments) const {
-    ServiceRequest request = {.http = {.url = Url::fromString(m_addresses.content + "/2/files/" + route),
-                                  .method = QStringLiteral("POST")}};
-    request.http.headers.set(QStringLiteral("Dropbox-API-Arg"), inAscii(arguments));
+    ServiceRequest request = {
+        .http = {.url = Url::fromString(m_addresses.content + "/2/files/" + route), .method = u"POST"_s}};
+    request.http.headers.set(u"Dropbox-API-Arg"_s, inAscii(arguments));
     return request;
 }
 
 QVariantMap DropboxClient::information(const QString &item, Error *error, const Progress &progress) {
-    return ask(QStringLiteral("get_metadata"), {{"path", item}}, error, progress).value_or(QVariantMap());
+    return ask(u"get_metadata"_s, {{"path", item}}, error, progress).value_or(QVariantMap());
 }
 
 std::optional<CloudClient::Items> DropboxClient::children(
     const QString &folder, Error *error, const Progress &progress) {
     constexpr int mostBeginnings = 3;
-    const QString first = QStringLiteral("list_folder");
+    const QString first = u"list_folder"_s;
     const QVariantMap arguments = {{"path", folder}, {"limit", 2000}};
     Items items;
     Error reason;
@@ -126,15 +125,15 @@ std::optional<CloudClient::Items> DropboxClient::children(
 }
 
 QVariantMap DropboxClient::createFolder(const CloudItem &item, Error *error, const Progress &progress) {
-    const auto answer = ask(
-        QStringLiteral("create_folder_v2"), {{"path", pathOf(item)}, {"autorename", false}}, error, progress);
+    const auto answer =
+        ask(u"create_folder_v2"_s, {{"path", pathOf(item)}, {"autorename", false}}, error, progress);
     return answer ? folder(answer->value("metadata").toMap()) : QVariantMap();
 }
 
 QVariantMap DropboxClient::copy(
     const QString &item, const CloudItem &to, Error *error, const Progress &progress) {
-    const auto answer = ask(QStringLiteral("copy_v2"),
-        {{"from_path", item}, {"to_path", pathOf(to)}, {"autorename", false}}, error, progress);
+    const auto answer = ask(
+        u"copy_v2"_s, {{"from_path", item}, {"to_path", pathOf(to)}, {"autorename", false}}, error, progress);
     return answer ? answer->value("metadata").toMap() : QVariantMap();
 }
 
@@ -143,13 +142,13 @@ QVariantMap DropboxClient::change(
     const qsizetype slash = item.lastIndexOf(u'/');
     const CloudItem place = {
         to.folder.isNull() ? item.left(slash) : to.folder, to.name.isNull() ? item.mid(slash + 1) : to.name};
-    const auto answer = ask(QStringLiteral("move_v2"),
+    const auto answer = ask(u"move_v2"_s,
         {{"from_path", item}, {"to_path", pathOf(place)}, {"autorename", false}}, error, progress);
     return answer ? answer->value("metadata").toMap() : QVariantMap();
 }
 
 bool DropboxClient::remove(const QString &item, Error *error, const Progress &progress) {
-    return ask(QStringLiteral("delete_v2"), {{"path", item}}, error, progress).has_value();
+    return ask(u"delete_v2"_s, {{"path", item}}, error, progress).has_value();
 }
 
 QVariantMap DropboxClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
@@ -178,8 +177,8 @@ QVariantMap DropboxClient::upload(const CloudUpload &upload, Error *error, const
 
 QVariantMap DropboxClient::uploadAtOnce(
     const QVariantMap &commit, const QString &path, qint64 size, Error *error, const Progress &progress) {
-    ServiceRequest request = contentRequest(QStringLiteral("upload"), commit);
-    request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
+    ServiceRequest request = contentRequest(u"upload"_s, commit);
+    request.http.headers.set(u"Content-Type"_s, u"application/octet-stream"_s);
     request.body = {{.file = path, .length = static_cast<quint64>(size)}};
     request.bytesBefore = 0;
     return file(m_connection->send(request, error, progress).json());
@@ -193,10 +192,9 @@ QVariantMap DropboxClient::uploadInPieces(
         QVariantMap arguments = {{"close", offset + length == size}};
         if (!isFirst)
             arguments["cursor"] = QVariantMap{{"session_id", session}, {"offset", offset}};
-        ServiceRequest request = contentRequest(
-            isFirst ? QStringLiteral("upload_session/start") : QStringLiteral("upload_session/append_v2"),
-            arguments);
-        request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
+        ServiceRequest request =
+            contentRequest(isFirst ? u"upload_session/start"_s : u"upload_session/append_v2"_s, arguments);
+        request.http.headers.set(u"Content-Type"_s, u"application/octet-stream"_s);
         request.body = {
             {.file = path, .offset = static_cast<quint64>(offset), .length = static_cast<quint64>(length)}};
         request.bytesBefore = offset;
@@ -224,8 +222,8 @@ QVariantMap DropboxClient::uploadInPieces(
         return {};
     const QVariantMap entry = {
         {"cursor", QVariantMap{{"session_id", session}, {"offset", size}}}, {"commit", commit}};
-    const auto answer = ask(QStringLiteral("upload_session/finish_batch_v2"),
-        {{"entries", QVariantList{entry}}}, error, progress);
+    const auto answer =
+        ask(u"upload_session/finish_batch_v2"_s, {{"entries", QVariantList{entry}}}, error, progress);
     if (!answer)
         return {};
     const QVariantMap result = answer->value("entries").toList().value(0).toMap();
@@ -240,7 +238,7 @@ QVariantMap DropboxClient::uploadInPieces(
 
 bool DropboxClient::download(
     const QString &item, const QString &toFile, const QString &, Error *error, const Progress &progress) {
-    ServiceRequest request = contentRequest(QStringLiteral("download"), {{"path", item}});
+    ServiceRequest request = contentRequest(u"download"_s, {{"path", item}});
     request.destinationFile = toFile;
     request.bytesBefore = 0;
     return m_connection->send(request, error, progress).status != 0;
@@ -248,9 +246,8 @@ bool DropboxClient::download(
 
 std::optional<CloudClient::Page> DropboxClient::search(
     const QVariantMap &query, const QString &next, Error *error, const Progress &progress) {
-    const auto answer = next.isNull()
-                            ? ask(QStringLiteral("search_v2"), query, error, progress)
-                            : ask(QStringLiteral("search/continue_v2"), {{"cursor", next}}, error, progress);
+    const auto answer = next.isNull() ? ask(u"search_v2"_s, query, error, progress)
+                                      : ask(u"search/continue_v2"_s, {{"cursor", next}}, error, progress);
     if (!answer)
         return std::nullopt;
     Page page;

@@ -3,9 +3,9 @@
 #include "Sonvera/ServiceClients/ServiceConnection.h"
 
 struct DropboxAddresses {
-    QString api = QStringLiteral("https://api.dropboxapi.com");
-    QString content = QStringLiteral("https://content.dropboxapi.com");
-    QString web = QStringLiteral("https://www.dropbox.com");
+    QString api = u"https://api.dropboxapi.com"_s;
+    QString content = u"https://content.dropboxapi.com"_s;
+    QString web = u"https://www.dropbox.com"_s;
 };
 
 /// Dropbox, API version 2. Items are named by their paths; the root's is empty.

@@ -9,9 +9,9 @@
 #include <QTimeZone>
 
 namespace {
-const QString folderType = QStringLiteral("application/vnd.google-apps.folder");
+const QString folderType = u"application/vnd.google-apps.folder"_s;
 const QString itemFields =
-    QStringLiteral("id, name, kind, mimeType, createdTime, modifiedTime, trashed, version, size, parents");
+    u"id, name, kind, mimeType, createdTime, modifiedTime, trashed, version, size, parents"_s;
 
 QString encoded(const QString &text) {
     return percentEncoded(text, UrlCharacters::unreserved);
@@ -72,7 +72,7 @@ QVariantMap GoogleDriveClient::ask(const QString &method, const QString &address
 }
 
 QVariantMap GoogleDriveClient::information(const QString &item, Error *error, const Progress &progress) {
-    return ask(QStringLiteral("GET"), address(encoded(item), {{"fields", itemFields}}), {}, error, progress);
+    return ask(u"GET"_s, address(encoded(item), {{"fields", itemFields}}), {}, error, progress);
 }
 
 std::optional<CloudClient::Page> GoogleDriveClient::page(
@@ -81,7 +81,7 @@ std::optional<CloudClient::Page> GoogleDriveClient::page(
     parameters.emplaceBack("pageSize", "1000");
     if (!next.isNull())
         parameters.emplaceBack("pageToken", next);
-    const QVariantMap answer = ask(QStringLiteral("GET"), address({}, parameters), {}, error, progress);
+    const QVariantMap answer = ask(u"GET"_s, address({}, parameters), {}, error, progress);
     if (answer.isEmpty())
         return std::nullopt;
     Page page;
@@ -94,8 +94,7 @@ std::optional<CloudClient::Page> GoogleDriveClient::page(
 std::optional<CloudClient::Items> GoogleDriveClient::children(
     const QString &folder, Error *error, const Progress &progress) {
     QString name = folder;
-    name.replace(QStringLiteral("\\"), QStringLiteral("\\\\"))
-        .replace(QStringLiteral("'"), QStringLiteral("\\'"));
+    name.replace(u"\\"_s, u"\\\\"_s).replace(u"'"_s, u"\\'"_s);
     const Parameters parameters = {{"q", u'\'' + name + "' in parents"}, {"orderBy", "name"}};
     Items items;
     QString next;
@@ -112,13 +111,13 @@ std::optional<CloudClient::Items> GoogleDriveClient::children(
 QVariantMap GoogleDriveClient::createFolder(const CloudItem &folder, Error *error, const Progress &progress) {
     QVariantMap resource = resourceOf(folder, true);
     resource["mimeType"] = folderType;
-    return ask(QStringLiteral("POST"), address({}, {{"fields", itemFields}}), resource, error, progress);
+    return ask(u"POST"_s, address({}, {{"fields", itemFields}}), resource, error, progress);
 }
 
 QVariantMap GoogleDriveClient::copy(
     const QString &item, const CloudItem &to, Error *error, const Progress &progress) {
-    return ask(QStringLiteral("POST"), address(encoded(item) + "/copy", {{"fields", itemFields}}),
-        resourceOf(to, true), error, progress);
+    return ask(u"POST"_s, address(encoded(item) + "/copy", {{"fields", itemFields}}), resourceOf(to, true),
+        error, progress);
 }
 
 QVariantMap GoogleDriveClient::change(
@@ -137,13 +136,11 @@ QVariantMap GoogleDriveClient::change(
             parameters.emplaceBack("removeParents", parents.join(u','));
         }
     }
-    return ask(
-        QStringLiteral("PATCH"), address(encoded(item), parameters), resourceOf(to, false), error, progress);
+    return ask(u"PATCH"_s, address(encoded(item), parameters), resourceOf(to, false), error, progress);
 }
 
 bool GoogleDriveClient::remove(const QString &item, Error *error, const Progress &progress) {
-    return m_connection->sendJson(QStringLiteral("DELETE"), address(encoded(item), {}), {}, error, progress)
-               .status != 0;
+    return m_connection->sendJson(u"DELETE"_s, address(encoded(item), {}), {}, error, progress).status != 0;
 }
 
 QVariantMap GoogleDriveClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
@@ -161,16 +158,15 @@ QVariantMap GoogleDriveClient::upload(const CloudUpload &upload, Error *error, c
         .http = {.url = Url::fromString(m_addresses.api + "/upload/drive/v3/files" +
                                         (isNew ? QString() : u'/' + encoded(upload.replacing)) + u'?' +
                                         formText({{"uploadType", "resumable"}, {"fields", itemFields}})),
-            .method = isNew ? QStringLiteral("POST") : QStringLiteral("PATCH"),
+            .method = isNew ? u"POST"_s : u"PATCH"_s,
             .body = QJsonDocument::fromVariant(resource).toJson(QJsonDocument::Compact)}};
-    request.http.headers.set(
-        QStringLiteral("Content-Type"), QStringLiteral("application/json; charset=UTF-8"));
-    request.http.headers.set(QStringLiteral("X-Upload-Content-Length"), QString::number(size));
+    request.http.headers.set(u"Content-Type"_s, u"application/json; charset=UTF-8"_s);
+    request.http.headers.set(u"X-Upload-Content-Length"_s, QString::number(size));
     for (int sessions = 1;; ++sessions) {
         const ServiceAnswer answer = m_connection->send(request, error, progress);
         if (answer.status == 0)
             return {};
-        const Url session = Url::fromString(answer.headers.value(QStringLiteral("Location")));
+        const Url session = Url::fromString(answer.headers.value(u"Location"_s));
         if (!session) {
             fail(error, Error::url(UrlError::CannotParseResponse));
             return {};
@@ -197,9 +193,8 @@ QVariantMap GoogleDriveClient::sendPieces(
         // The address holds a right of its own, which outlasts tokens.
         request.hasLogin = false;
         request.http.url = session;
-        request.http.method = QStringLiteral("PUT");
-        request.http.headers.set(
-            QStringLiteral("Content-Range"), QStringLiteral("bytes %1/%2").arg(stretch).arg(size));
+        request.http.method = u"PUT"_s;
+        request.http.headers.set(u"Content-Range"_s, u"bytes %1/%2"_s.arg(stretch).arg(size));
         const ServiceAnswer answer = m_connection->send(request, reason, progress);
         if (answer.status == 0)
             return std::nullopt;
@@ -210,7 +205,7 @@ QVariantMap GoogleDriveClient::sendPieces(
             fail(reason, Error::url(UrlError::CannotParseResponse));
             return std::nullopt;
         }
-        const QString range = answer.headers.value(QStringLiteral("Range"));
+        const QString range = answer.headers.value(u"Range"_s);
         const qint64 place = range.isEmpty() ? 0 : range.section(u'-', 1).toLongLong() + 1;
         if (place < size)
             return place;
@@ -218,13 +213,13 @@ QVariantMap GoogleDriveClient::sendPieces(
         fail(reason, Error::url(UrlError::NetworkConnectionLost));
         return std::nullopt;
     };
-    const auto findPlace = [&](Error *reason) { return put({}, QStringLiteral("*"), reason); };
+    const auto findPlace = [&](Error *reason) { return put({}, u"*"_s, reason); };
     const auto send = [&](qint64 offset, qint64 length, Error *reason) {
         return put({.body = {{.file = file,
                         .offset = static_cast<quint64>(offset),
                         .length = static_cast<quint64>(length)}},
                        .bytesBefore = offset},
-            QStringLiteral("%1-%2").arg(offset).arg(offset + length - 1), reason);
+            u"%1-%2"_s.arg(offset).arg(offset + length - 1), reason);
     };
     // An empty file has no piece.
     if (size == 0)

@@ -3,9 +3,9 @@
 #include "Sonvera/ServiceClients/ServiceConnection.h"
 
 struct GoogleDriveAddresses {
-    QString api = QStringLiteral("https://www.googleapis.com");
-    QString login = QStringLiteral("https://oauth2.googleapis.com");
-    QString accounts = QStringLiteral("https://accounts.google.com");
+    QString api = u"https://www.googleapis.com"_s;
+    QString login = u"https://oauth2.googleapis.com"_s;
+    QString accounts = u"https://accounts.google.com"_s;
 };
 
 /// Google Drive, API version 3. Items are named by their identifiers; "root" stands for the root's.

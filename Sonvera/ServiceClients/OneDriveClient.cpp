@@ -39,24 +39,21 @@ Error errorOfCopy(const QVariantMap &status) {
 /// What was begun at the service is given up, whether or not that arrives.
 void discard(const QString &session) {
     HttpTransfer::create(
-        {.request = {.url = Url::fromString(session), .method = QStringLiteral("DELETE")}, .logsIn = false},
-        {})
+        {.request = {.url = Url::fromString(session), .method = u"DELETE"_s}, .logsIn = false}, {})
         ->resume();
 }
 } // namespace
 
 CloudSignIn OneDriveClient::signIn(const QVariantMap &addresses) const {
-    const QString base =
-        addresses.value(QStringLiteral("authority"), m_addresses.authority).toString() + "/oauth2/v2.0/";
+    const QString base = addresses.value(u"authority"_s, m_addresses.authority).toString() + "/oauth2/v2.0/";
     return {.address = base + "authorize",
         .tokenAddress = base + "token",
         .fields = {{"prompt", "select_account"}}};
 }
 
 void OneDriveClient::open(const CloudAccess &access) {
-    m_addresses.api = access.addresses.value(QStringLiteral("api"), m_addresses.api).toString();
-    m_addresses.authority =
-        access.addresses.value(QStringLiteral("authority"), m_addresses.authority).toString();
+    m_addresses.api = access.addresses.value(u"api"_s, m_addresses.api).toString();
+    m_addresses.authority = access.addresses.value(u"authority"_s, m_addresses.authority).toString();
     m_isSite = m_addresses.api.contains(u"/_api/");
     m_connection = std::make_unique<ServiceConnection>(
         access, ServiceConnection::Service{.tokenAddress = m_addresses.authority + "/oauth2/v2.0/token"});
@@ -67,8 +64,7 @@ QString OneDriveClient::address(const CloudItem &item) const {
 }
 
 QString OneDriveClient::conflictOption() const {
-    return m_isSite ? QStringLiteral("@name.conflictBehavior")
-                    : QStringLiteral("@microsoft.graph.conflictBehavior");
+    return m_isSite ? u"@name.conflictBehavior"_s : u"@microsoft.graph.conflictBehavior"_s;
 }
 
 std::optional<QVariantMap> OneDriveClient::ask(const QString &method, const QString &address,
@@ -77,12 +73,12 @@ std::optional<QVariantMap> OneDriveClient::ask(const QString &method, const QStr
 }
 
 QVariantMap OneDriveClient::information(const QString &item, Error *error, const Progress &progress) {
-    return ask(QStringLiteral("GET"), address(item), {}, error, progress).value_or(QVariantMap());
+    return ask(u"GET"_s, address(item), {}, error, progress).value_or(QVariantMap());
 }
 
 std::optional<CloudClient::Page> OneDriveClient::page(
     const QString &address, Error *error, const Progress &progress) {
-    const auto answer = ask(QStringLiteral("GET"), address, {}, error, progress);
+    const auto answer = ask(u"GET"_s, address, {}, error, progress);
     if (!answer)
         return std::nullopt;
     Page page;
@@ -107,14 +103,14 @@ std::optional<CloudClient::Items> OneDriveClient::children(
 }
 
 QVariantMap OneDriveClient::createFolder(const CloudItem &folder, Error *error, const Progress &progress) {
-    return ask(QStringLiteral("POST"), address(folder.folder) + "/children",
+    return ask(u"POST"_s, address(folder.folder) + "/children",
         QVariantMap{{"name", folder.name}, {"folder", QVariantMap()}, {conflictOption(), "fail"}}, error,
         progress)
         .value_or(QVariantMap());
 }
 
 QVariantMap OneDriveClient::referenceTo(const QString &folder, Error *error, const Progress &progress) {
-    const QString driveAddress = folder.section(QStringLiteral("/items/"), 0, 0);
+    const QString driveAddress = folder.section(u"/items/"_s, 0, 0);
     QString drive = percentDecoded(driveAddress.section(u'/', -1));
     QString item = percentDecoded(folder.section(u'/', -1));
     const auto resolve = [&](const QString &address) {
@@ -138,12 +134,11 @@ QVariantMap OneDriveClient::copy(
     if (reference.isEmpty())
         return {};
     // A taken name makes it fail unasked; personal accounts don't take the option.
-    const ServiceAnswer answer =
-        m_connection->sendJson(QStringLiteral("POST"), address(item) + u'/' + action(QStringLiteral("copy")),
-            QVariantMap{{"name", to.name}, {"parentReference", reference}}, error, progress);
+    const ServiceAnswer answer = m_connection->sendJson(u"POST"_s, address(item) + u'/' + action(u"copy"_s),
+        QVariantMap{{"name", to.name}, {"parentReference", reference}}, error, progress);
     if (answer.status == 0)
         return {};
-    const QString monitor = answer.headers.value(QStringLiteral("Location"));
+    const QString monitor = answer.headers.value(u"Location"_s);
     if (!monitor.isEmpty())
         return waitForCopy(monitor, error, progress);
     fail(error, Error::url(UrlError::CannotParseResponse));
@@ -186,11 +181,11 @@ QVariantMap OneDriveClient::change(
             return {};
         changes["parentReference"] = reference;
     }
-    return ask(QStringLiteral("PATCH"), address(item), changes, error, progress).value_or(QVariantMap());
+    return ask(u"PATCH"_s, address(item), changes, error, progress).value_or(QVariantMap());
 }
 
 bool OneDriveClient::remove(const QString &item, Error *error, const Progress &progress) {
-    return m_connection->sendJson(QStringLiteral("DELETE"), address(item), {}, error, progress).status != 0;
+    return m_connection->sendJson(u"DELETE"_s, address(item), {}, error, progress).status != 0;
 }
 
 QString OneDriveClient::lastingUploadAddress(const CloudUpload &upload, qint64 size) const {
@@ -205,7 +200,7 @@ std::optional<CloudClient::Authorization> OneDriveClient::authorizationForUpload
         return std::nullopt;
     }
     // This renews a token that has ended meanwhile.
-    const QString folder = address.mid(m_addresses.api.size() + 1).section(QStringLiteral(":/"), 0, 0);
+    const QString folder = address.mid(m_addresses.api.size() + 1).section(u":/"_s, 0, 0);
     if (information(folder, error, progress).isEmpty())
         return std::nullopt;
     const QString token = m_connection->accessToken(error, progress);
@@ -236,7 +231,7 @@ QVariantMap OneDriveClient::upload(const CloudUpload &upload, Error *error, cons
     if (hasSessionEnded || mayBeDone(reason)) {
         // The file may have arrived, and only the answer was lost.
         const QVariantMap there =
-            ask(QStringLiteral("GET"), address(upload.item), {}, nullptr, progress).value_or(QVariantMap());
+            ask(u"GET"_s, address(upload.item), {}, nullptr, progress).value_or(QVariantMap());
         const QString hash = there["file"].toMap()["hashes"].toMap()["quickXorHash"].toString();
         if (!hash.isEmpty() && hash == quickXorHash(source))
             return there;
@@ -255,10 +250,10 @@ QVariantMap OneDriveClient::uploadAtOnce(
     ServiceRequest request = {
         .http = {.url = Url::fromString(address(upload.item) + ":/content?" + conflictOption() +
                                         (upload.replacing.isEmpty() ? "=fail" : "=replace")),
-            .method = QStringLiteral("PUT")},
+            .method = u"PUT"_s},
         .body = {{.file = file, .length = static_cast<quint64>(size)}},
         .bytesBefore = 0};
-    request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
+    request.http.headers.set(u"Content-Type"_s, u"application/octet-stream"_s);
     return m_connection->send(request, error, progress).json();
 }
 
@@ -266,8 +261,7 @@ QVariantMap OneDriveClient::uploadInPieces(
     const CloudUpload &upload, const QString &file, qint64 size, Error *error, const Progress &progress) {
     const QVariantMap item = {
         {"name", upload.item.name}, {conflictOption(), upload.replacing.isEmpty() ? "fail" : "replace"}};
-    const auto begun = ask(QStringLiteral("POST"),
-        address(upload.item) + ":/" + action(QStringLiteral("createUploadSession")),
+    const auto begun = ask(u"POST"_s, address(upload.item) + ":/" + action(u"createUploadSession"_s),
         QVariantMap{{"item", item}}, error, progress);
     if (!begun)
         return {};
@@ -289,14 +283,14 @@ QVariantMap OneDriveClient::uploadInPieces(
     };
     QVariantMap made;
     const auto send = [&](qint64 offset, qint64 length, Error *reason) -> std::optional<qint64> {
-        ServiceRequest request = {.http = {.url = Url::fromString(session), .method = QStringLiteral("PUT")},
+        ServiceRequest request = {.http = {.url = Url::fromString(session), .method = u"PUT"_s},
             .body = {{.file = file,
                 .offset = static_cast<quint64>(offset),
                 .length = static_cast<quint64>(length)}},
             .hasLogin = false,
             .bytesBefore = offset};
-        request.http.headers.set(QStringLiteral("Content-Range"),
-            QStringLiteral("bytes %1-%2/%3").arg(offset).arg(offset + length - 1).arg(size));
+        request.http.headers.set(
+            u"Content-Range"_s, u"bytes %1-%2/%3"_s.arg(offset).arg(offset + length - 1).arg(size));
         Error refusal;
         const ServiceAnswer answer = m_connection->send(request, &refusal, progress);
         // A piece has come, but the answer to it was lost.
@@ -333,8 +327,8 @@ std::optional<CloudClient::Page> OneDriveClient::search(
     const QVariantMap &query, const QString &next, Error *error, const Progress &progress) {
     if (!next.isNull())
         return page(next, error, progress);
-    const QString text = query["text"].toString().replace(QStringLiteral("'"), QStringLiteral("''"));
-    return page(address(query["folder"].toString()) + u'/' + action(QStringLiteral("search")) + "(q='" +
-                    encoded(text) + "')",
+    const QString text = query["text"].toString().replace(u"'"_s, u"''"_s);
+    return page(
+        address(query["folder"].toString()) + u'/' + action(u"search"_s) + "(q='" + encoded(text) + "')",
         error, progress);
 }

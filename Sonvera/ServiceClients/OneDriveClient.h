@@ -4,9 +4,9 @@
 
 struct OneDriveAddresses {
     /// With the version; an account's own "api" replaces it.
-    QString api = QStringLiteral("https://graph.microsoft.com/v1.0");
+    QString api = u"https://graph.microsoft.com/v1.0"_s;
     /// Where users sign in; an account's own "authority" replaces it.
-    QString authority = QStringLiteral("https://login.microsoftonline.com/common");
+    QString authority = u"https://login.microsoftonline.com/common"_s;
 };
 
 /// OneDrive, and the files of SharePoint sites. An item is named by its address below the service's:
@@ -49,7 +49,7 @@ private:
     /// Of an item by its name, whether or not it's there.
     QString address(const CloudItem &item) const;
     /// A site's own actions have a prefix.
-    QString action(const QString &name) const { return m_isSite ? QStringLiteral("oneDrive.") + name : name; }
+    QString action(const QString &name) const { return m_isSite ? u"oneDrive."_s + name : name; }
     QString conflictOption() const;
 
     /// The service's answer; nothing after a failure.

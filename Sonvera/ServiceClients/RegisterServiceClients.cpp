@@ -10,13 +10,12 @@
 
 void registerServiceClients() {
     ClassRegistry &registry = ClassRegistry::shared();
-    registry.add(QStringLiteral("BoxClient"), [] { return std::make_shared<BoxClient>(); });
-    registry.add(QStringLiteral("DropboxClient"), [] { return std::make_shared<DropboxClient>(); });
-    registry.add(QStringLiteral("GoogleDriveClient"), [] { return std::make_shared<GoogleDriveClient>(); });
-    registry.add(QStringLiteral("OneDriveClient"), [] { return std::make_shared<OneDriveClient>(); });
-    registry.add(
-        QStringLiteral("EDAMNoteStoreClient"), [] { return std::make_shared<EDAMNoteStoreClient>(); });
-    registry.add(QStringLiteral("EvernoteSession"), [] { return EvernoteSession::sharedSession(); });
+    registry.add(u"BoxClient"_s, [] { return std::make_shared<BoxClient>(); });
+    registry.add(u"DropboxClient"_s, [] { return std::make_shared<DropboxClient>(); });
+    registry.add(u"GoogleDriveClient"_s, [] { return std::make_shared<GoogleDriveClient>(); });
+    registry.add(u"OneDriveClient"_s, [] { return std::make_shared<OneDriveClient>(); });
+    registry.add(u"EDAMNoteStoreClient"_s, [] { return std::make_shared<EDAMNoteStoreClient>(); });
+    registry.add(u"EvernoteSession"_s, [] { return EvernoteSession::sharedSession(); });
     registerCredentialClasses();
     KTNSFileManagerOneDrive::registerTransferService();
 }

@@ -6,15 +6,14 @@
 #include <QJsonDocument>
 
 namespace {
-const QString sentTwiceKey = QStringLiteral("wasSentTwice");
+const QString sentTwiceKey = u"wasSentTwice"_s;
 
 /// What the service says to people, by whatever name.
 QString descriptionIn(const QVariantMap &answer) {
-    const QVariant error = answer.value(QStringLiteral("error"));
-    const QVariant candidates[] = {
-        answer.value(QStringLiteral("user_message")).toMap().value(QStringLiteral("text")),
-        error.toMap().value(QStringLiteral("message")), answer.value(QStringLiteral("error_summary")),
-        answer.value(QStringLiteral("error_description")), answer.value(QStringLiteral("message")), error};
+    const QVariant error = answer.value(u"error"_s);
+    const QVariant candidates[] = {answer.value(u"user_message"_s).toMap().value(u"text"_s),
+        error.toMap().value(u"message"_s), answer.value(u"error_summary"_s),
+        answer.value(u"error_description"_s), answer.value(u"message"_s), error};
     for (const QVariant &text : candidates)
         if (isText(text) && !text.toString().isEmpty())
             return text.toString();
@@ -110,7 +109,7 @@ ServiceAnswer ServiceConnection::send(
             token = m_login.accessToken(refusedToken, error, progress);
             if (token.isNull())
                 return {};
-            sent.http.headers.set(QStringLiteral("Authorization"), QStringLiteral("Bearer ") + token);
+            sent.http.headers.set(u"Authorization"_s, u"Bearer "_s + token);
         }
         const ServiceAnswer answer = exchange(sent, error, progress);
         const Error refusal = refusalIn(answer);
@@ -136,7 +135,7 @@ ServiceAnswer ServiceConnection::sendJson(const QString &method, const QString &
         .http = {.url = Url::fromString(address), .method = method, .timeoutSeconds = 180}};
     if (body.isValid()) {
         request.http.body = QJsonDocument::fromVariant(body).toJson(QJsonDocument::Compact);
-        request.http.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/json"));
+        request.http.headers.set(u"Content-Type"_s, u"application/json"_s);
     }
     return send(request, error, progress);
 }

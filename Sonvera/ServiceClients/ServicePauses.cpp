@@ -13,7 +13,7 @@ constexpr double longestPauseSeconds = 300;
 
 /// Nothing for a pause that is too long.
 std::optional<double> pauseWantedIn(const HttpHeaders &headers, int tries) {
-    const QString wanted = headers.value(QStringLiteral("Retry-After"));
+    const QString wanted = headers.value(u"Retry-After"_s);
     bool isNumber = false;
     double seconds = wanted.toDouble(&isNumber);
     if (!isNumber) {

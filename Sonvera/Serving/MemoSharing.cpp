@@ -16,7 +16,7 @@ constexpr int passwordLength = 8;
 
 QString randomPassword() {
     // Without those that look alike.
-    static const QString characters = u"abcdefghijkmnpqrstuvwxyz23456789"_qs;
+    static const QString characters = u"abcdefghijkmnpqrstuvwxyz23456789"_s;
     QString password;
     for (int i = 0; i < passwordLength; ++i)
         password += characters[QRandomGenerator::system()->bounded(characters.size())];
@@ -25,7 +25,7 @@ QString randomPassword() {
 
 /// Reads and makes passwords, one at a time. May wait for the user, who has to unlock his secrets.
 const std::shared_ptr<DispatchQueue> &passwordQueue() {
-    static const auto queue = DispatchQueue::serial(u"memo server's password"_qs);
+    static const auto queue = DispatchQueue::serial(u"memo server's password"_s);
     return queue;
 }
 } // namespace
@@ -81,7 +81,7 @@ void MemoSharing::begin() {
     m_secureServer = SVWebDAVRecordingServer::sharedHTTPSServer();
     for (const auto &server : {m_server, m_secureServer})
         server->setDelegate(sharedFrom(this));
-    for (const QString &key : {u"state"_qs, u"hostName"_qs})
+    for (const QString &key : {u"state"_s, u"hostName"_s})
         m_observations.push_back(
             m_server->observe(key, whileAlive(this, [](MemoSharing &self, const Change &) {
                 onMainWhileAlive(&self, &MemoSharing::addressMayHaveChanged);
@@ -190,15 +190,15 @@ void MemoSharing::offerToShare() {
     if (std::exchange(m_hasOffered, true))
         return;
     const auto alert =
-        KTUIAlertControllerManager::alertControllerWithTitle(localizedText(u"Serving-OfferTitle"_qs),
-            localizedText(u"Serving-OfferMessage"_qs), KTUIAlertControllerManager::Style::Alert);
+        KTUIAlertControllerManager::alertControllerWithTitle(localizedText(u"Serving-OfferTitle"_s),
+            localizedText(u"Serving-OfferMessage"_s), KTUIAlertControllerManager::Style::Alert);
     alert->addCancelActionWithTitle();
-    alert->addActionWithTitle(localizedText(u"Settings-ServerEnabled"_qs), AlertAction::Style::Default,
+    alert->addActionWithTitle(localizedText(u"Settings-ServerEnabled"_s), AlertAction::Style::Default,
         [](const auto &) { UserDefaults::setWebDAVServerEnabled(true); });
     alert->tryPresentInKeyWindow();
 }
 
 void registerMemoServer() {
     ClassRegistry::shared().add(
-        u"SVWebDAVRecordingServer"_qs, [] { return SVWebDAVRecordingServer::sharedServer(); });
+        u"SVWebDAVRecordingServer"_s, [] { return SVWebDAVRecordingServer::sharedServer(); });
 }

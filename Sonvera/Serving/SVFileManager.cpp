@@ -247,8 +247,8 @@ SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &t
         return result;
     const QString copy = files().createTemporaryFolder(recording->currentURL().path());
     const MemoFileAccess access = recording->coordinateReadingURLError();
-    const bool isCopied = access && files().copyItem(access.url().path(), copy + QStringLiteral("/copy"));
-    const Result result = isCopied ? takeFile(copy + QStringLiteral("/copy"), to) : Result::Failed;
+    const bool isCopied = access && files().copyItem(access.url().path(), copy + u"/copy"_s);
+    const Result result = isCopied ? takeFile(copy + u"/copy"_s, to) : Result::Failed;
     files().removeItem(copy);
     return result;
 }

@@ -37,13 +37,13 @@ QString detailsOf(const Recording &recording, quint64 size) {
     details << NumberText::playingTime(recording.duration())
             << QLocale().formattedDataSize(
                    qint64(size), size >= 1'000'000 && size < 10'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
-    return details.join(QStringLiteral(" · "));
+    return details.join(u" · "_s);
 }
 
 /// What stands between two marks of a page, which are comments.
 QString between(const QString &page, const QString &first, const QString &last) {
-    const QString start = QStringLiteral("<!-- ") + first + QStringLiteral(" -->");
-    const QString end = QStringLiteral("<!-- ") + last + QStringLiteral(" -->");
+    const QString start = u"<!-- "_s + first + u" -->"_s;
+    const QString end = u"<!-- "_s + last + u" -->"_s;
     return page.section(start, 1).section(end, 0, 0);
 }
 } // namespace
@@ -80,37 +80,35 @@ void SVWebDAVRecordingServer::serveIndex(const Request &request, const Connectio
 }
 
 void SVWebDAVRecordingServer::replyRefusedForm(const Connection &connection, int status) {
-    const QString reason = status == 415   ? localizedText(u"Import-NoSound"_qs)
-                           : status == 423 ? localizedText(u"Serving-InUse"_qs)
-                                           : localizedText(u"Serving-TryAgain"_qs);
+    const QString reason = status == 415   ? localizedText(u"Import-NoSound"_s)
+                           : status == 423 ? localizedText(u"Serving-InUse"_s)
+                                           : localizedText(u"Serving-TryAgain"_s);
     replyWithPage(
-        connection, status, pageOfMemos(format("%@. %@", localizedText(u"Import-FailedTitle"_qs), reason)));
+        connection, status, pageOfMemos(format("%@. %@", localizedText(u"Import-FailedTitle"_s), reason)));
 }
 
 QString SVWebDAVRecordingServer::pageOfMemos(const QString &notice) const {
     static const QString page = QString::fromUtf8(FileManager::defaultManager().contentsOfFile(
-        Bundle::mainBundle()->pathForResource(QStringLiteral("Memos"), QStringLiteral("html"))));
-    static const QString list = between(page, QStringLiteral("memos"), QStringLiteral("no memos"));
-    static const QString row = between(list, QStringLiteral("each"), QStringLiteral("end of each"));
-    static const QString nothing = between(page, QStringLiteral("no memos"), QStringLiteral("end"));
-    static const QString report = between(page, QStringLiteral("notice"), QStringLiteral("end of notice"));
+        Bundle::mainBundle()->pathForResource(u"Memos"_s, u"html"_s)));
+    static const QString list = between(page, u"memos"_s, u"no memos"_s);
+    static const QString row = between(list, u"each"_s, u"end of each"_s);
+    static const QString nothing = between(page, u"no memos"_s, u"end"_s);
+    static const QString report = between(page, u"notice"_s, u"end of notice"_s);
     QString rows;
     for (const auto &recording : m_list->arrayCopy()) {
-        const Url url =
-            Url::fromString(QStringLiteral("/") + KT_stringBySanitizingURLFileName(recording->fileName()));
+        const Url url = Url::fromString(u"/"_s + KT_stringBySanitizingURLFileName(recording->fileName()));
         const QVariantMap attributes = m_memos->attributesOfItemAtURL(url);
         if (!attributes.isEmpty())
-            rows += KT_stringByReplacingKeysWithValues(
-                row, {{QStringLiteral("address"), url.toString().toHtmlEscaped()},
-                         {QStringLiteral("title"), recording->title().toHtmlEscaped()},
-                         {QStringLiteral("details"),
-                             detailsOf(*recording, attributes.value(FileAttribute::size).toULongLong())
-                                 .toHtmlEscaped()}});
+            rows += KT_stringByReplacingKeysWithValues(row,
+                {{u"address"_s, url.toString().toHtmlEscaped()},
+                    {u"title"_s, recording->title().toHtmlEscaped()},
+                    {u"details"_s, detailsOf(*recording, attributes.value(FileAttribute::size).toULongLong())
+                                       .toHtmlEscaped()}});
     }
     QString result = page;
     result.replace(report, notice.isEmpty() ? QString()
-                                            : KT_stringByReplacingKeysWithValues(report,
-                                                  {{QStringLiteral("notice"), notice.toHtmlEscaped()}}));
+                                            : KT_stringByReplacingKeysWithValues(
+                                                  report, {{u"notice"_s, notice.toHtmlEscaped()}}));
     return result.replace(list, rows.isEmpty() ? QString() : QString(list).replace(row, rows))
         .replace(nothing, rows.isEmpty() ? nothing : QString());
 }

@@ -8,18 +8,17 @@
 namespace {
 using Source = AudioSessionAudioSource;
 
-const QString titleKey = QStringLiteral("title"), sourceKey = QStringLiteral("source");
+const QString titleKey = u"title"_s, sourceKey = u"source"_s;
 
 /// Null when it's left to the system.
 Source::Pointer storedSource(const QVariantMap &setting, const QVariantMap &defaults) {
-    const QString key = setting.value(QStringLiteral("Key")).toString();
+    const QString key = setting.value(u"Key"_s).toString();
     const QVariant stored = defaults.contains(key) ? defaults.value(key) : Defaults::standard().value(key);
-    return objectOf<Source>(
-        KeyedArchive::unarchive(stored.toByteArray(), {QStringLiteral("AudioSessionAudioSource")}));
+    return objectOf<Source>(KeyedArchive::unarchive(stored.toByteArray(), {u"AudioSessionAudioSource"_s}));
 }
 
 QString systemsChoice() {
-    return localizedText(QStringLiteral("AudioSource-System"));
+    return localizedText(u"AudioSource-System"_s);
 }
 } // namespace
 

@@ -84,7 +84,7 @@ QVariant LostPicturesViewController::elementForRow(TableView *, const IndexPath 
 
 TableViewCell *LostPicturesViewController::cellForRow(TableView *table, const IndexPath &path) {
     if (!m_lostPictures) {
-        auto *cell = table->dequeue(QStringLiteral("Searching"));
+        auto *cell = table->dequeue(u"Searching"_s);
         cell->setText(localizedText("LostPictures-Searching"));
         auto *activity = new ActivityIndicator;
         activity->startAnimating();
@@ -92,7 +92,7 @@ TableViewCell *LostPicturesViewController::cellForRow(TableView *table, const In
         return cell;
     }
     const QString file = m_lostPictures->at(path.row);
-    auto *cell = table->dequeue<PictureCell>(QStringLiteral("Cell"));
+    auto *cell = table->dequeue<PictureCell>(u"Cell"_s);
     cell->setText(Paths::lastPathComponent(file));
     cell->setAccessibleName(cell->text());
     cell->setPicture(m_pictures.value(file));

@@ -135,33 +135,30 @@ void SettingsHelper::init() {
     condition("canReportUsage", KTAKAnalyticsHelper::canReport);
     condition("isShowLogSettings", UserDefaults::isShowLogSettings);
     condition("canSend", [] { return hasScreen("KTUISendSelectorViewController"); });
-    condition("hasMemoServer",
-        [] { return ClassRegistry::shared().contains(QStringLiteral("SVWebDAVRecordingServer")); });
+    condition("hasMemoServer", [] { return ClassRegistry::shared().contains(u"SVWebDAVRecordingServer"_s); });
 
-    addAction(QStringLiteral("correctPort"), correctPort);
-    addAction(QStringLiteral("shareMemos"), shareMemos);
-    addAction(QStringLiteral("showMemoAddress"), showMemoAddress);
-    addAction(QStringLiteral("emptyTrash"), emptyTrash);
-    addAction(QStringLiteral("findLostMemos"), [](const Call &call) { findMemos(call, false); });
-    addAction(QStringLiteral("synchronizeCloudMemos"), [](const Call &call) { findMemos(call, true); });
-    addAction(QStringLiteral("cleanUpMemos"), cleanUpMemos);
-    addAction(QStringLiteral("resetSettings"), resetSettings);
+    addAction(u"correctPort"_s, correctPort);
+    addAction(u"shareMemos"_s, shareMemos);
+    addAction(u"showMemoAddress"_s, showMemoAddress);
+    addAction(u"emptyTrash"_s, emptyTrash);
+    addAction(u"findLostMemos"_s, [](const Call &call) { findMemos(call, false); });
+    addAction(u"synchronizeCloudMemos"_s, [](const Call &call) { findMemos(call, true); });
+    addAction(u"cleanUpMemos"_s, cleanUpMemos);
+    addAction(u"resetSettings"_s, resetSettings);
     TrashViewController::updateTrashSize();
 }
 
 void registerSettingsScreens() {
     auto &registry = ClassRegistry::shared();
-    registry.add(QStringLiteral("SettingsHelper"), [] { return make<SettingsHelper>(); });
-    registry.add(QStringLiteral("SoundLevelSlider"),
-        [] { return make<KTUISliderClass>([] { return new SoundLevelSlider; }); });
+    registry.add(u"SettingsHelper"_s, [] { return make<SettingsHelper>(); });
     registry.add(
-        QStringLiteral("AudioSourceSelector"), [] { return make<AudioSourceSelector>(); },
-        KTUIControllerPurpose);
+        u"SoundLevelSlider"_s, [] { return make<KTUISliderClass>([] { return new SoundLevelSlider; }); });
     registry.add(
-        QStringLiteral("TrashViewController"), [] { return make<TrashViewController>(); },
-        KTUIControllerPurpose);
+        u"AudioSourceSelector"_s, [] { return make<AudioSourceSelector>(); }, KTUIControllerPurpose);
     registry.add(
-        QStringLiteral("LostPicturesViewController"), [] { return make<LostPicturesViewController>(); },
+        u"TrashViewController"_s, [] { return make<TrashViewController>(); }, KTUIControllerPurpose);
+    registry.add(
+        u"LostPicturesViewController"_s, [] { return make<LostPicturesViewController>(); },
         KTUIControllerPurpose);
     registerLogScreens();
     registerLockSettings();

@@ -22,7 +22,7 @@ constexpr int rowHeight = 64, textHeight = 35;
 
 /// One job after the other, so that a list is never older than what was done before it.
 const std::shared_ptr<DispatchQueue> &queue() {
-    static const auto queue = DispatchQueue::serial(QStringLiteral("Trash"));
+    static const auto queue = DispatchQueue::serial(u"Trash"_s);
     return queue;
 }
 
@@ -120,10 +120,10 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
 
 void TrashViewController::viewDidLoad() {
     KTUITableViewOrientable::viewDidLoad();
-    m_restore = BarButtonItem::withIcon(QStringLiteral("arrow-counterclockwise"),
-        localizedText("Trash-Restore"), [this] { restoreChecked(); });
-    m_delete = BarButtonItem::withIcon(
-        QStringLiteral("trash"), localizedText("DeleteButtonTitle"), [this] { deleteChecked(); });
+    m_restore = BarButtonItem::withIcon(
+        u"arrow-counterclockwise"_s, localizedText("Trash-Restore"), [this] { restoreChecked(); });
+    m_delete =
+        BarButtonItem::withIcon(u"trash"_s, localizedText("DeleteButtonTitle"), [this] { deleteChecked(); });
     m_empty = make<BarButtonItem>(localizedText("Trash-Empty"), [this] {
         confirm(localizedText("Trash-EmptyQuestion"), localizedText("Trash-Empty"), m_empty,
             [this] { emptyTrash(reloader()); });
@@ -159,7 +159,7 @@ QVariant TrashViewController::elementForRow(TableView *, const IndexPath &path) 
 
 TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath &path) {
     const Item &item = itemsIn(path.section)[path.row];
-    auto *cell = table->dequeue(QStringLiteral("TrashCell"));
+    auto *cell = table->dequeue(u"TrashCell"_s);
     cell->setText(item.title);
     static const DatePattern pattern =
         DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);

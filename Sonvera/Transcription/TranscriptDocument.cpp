@@ -89,7 +89,7 @@ SegmentedText textOfTranscription(const QTextDocument &document) {
             const bool isOurs = format.hasProperty(BreakProperty) && !breaks.contains(segment);
             if (isOurs)
                 breaks.insert(segment);
-            add(isOurs ? u" "_qs : u"\n"_qs, format);
+            add(isOurs ? u" "_s : u"\n"_s, format);
         }
         for (auto it = block.begin(); !it.atEnd(); ++it)
             add(it.fragment().text().replace(QChar::LineSeparator, u'\n'), it.fragment().charFormat());

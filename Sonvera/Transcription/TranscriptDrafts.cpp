@@ -7,10 +7,10 @@
 
 namespace {
 
-const QString wordsKey = QStringLiteral("words");
+const QString wordsKey = u"words"_s;
 
 NoteFolder folder() {
-    return NoteFolder(u"Transcript Drafts"_qs);
+    return NoteFolder(u"Transcript Drafts"_s);
 }
 
 } // namespace

@@ -14,12 +14,12 @@ using Coordinator = TranscriptionEditCoordinator;
 
 void registerTranscriptionScreens() {
     ClassRegistry::shared().add(
-        u"TranscriptionServiceSelectorViewController"_qs,
+        u"TranscriptionServiceSelectorViewController"_s,
         [] { return make<TranscriptionServiceSelectorViewController>(); }, KTUIControllerPurpose);
 }
 
 void Coordinator::init(const Controller &presenter, const Recording::Pointer &recording) {
-    KTUIControllerCoordinator::init(presenter, u"TranscriptionEditViewController"_qs);
+    KTUIControllerCoordinator::init(presenter, u"TranscriptionEditViewController"_s);
     m_recording = recording;
 }
 
@@ -73,7 +73,7 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
 void Coordinator::loadingDidFail(const Error &error) {
     // What the user would write now would take the place of what is there.
     stopCoordinator();
-    UserAlert::ofFailure(localizedText(u"Alert-Title-TranscriptUnreadable"_qs), error).present();
+    UserAlert::ofFailure(localizedText(u"Alert-Title-TranscriptUnreadable"_s), error).present();
 }
 
 void Coordinator::finishCoordinator() {
@@ -141,11 +141,11 @@ void Coordinator::transcriptionEditControllerDidRequestCancelTranscription(Trans
     const auto progress = m_recording->transcriptionProgress();
     if (!progress)
         return;
-    const auto stop = Action::actionWithTitle(localizedText(u"Transcription-Stop"_qs),
+    const auto stop = Action::actionWithTitle(localizedText(u"Transcription-Stop"_s),
         AlertAction::Style::Destructive, [progress](const Action::Pointer &) { progress->cancel(); });
     m_question = make<KTUIAlertCoordinator>(
-        controller(), KTUIAlertCoordinator::Contents{localizedText(u"Transcription-StopTitle"_qs),
-                          localizedText(u"Transcription-StopMessage"_qs), AlertController::Style::Alert,
+        controller(), KTUIAlertCoordinator::Contents{localizedText(u"Transcription-StopTitle"_s),
+                          localizedText(u"Transcription-StopMessage"_s), AlertController::Style::Alert,
                           {stop, Action::cancelActionWithTitle()}});
     m_question->startCoordinator();
 }

@@ -302,7 +302,7 @@ void Editor::share(Format format) {
             QObject::connect(KTUISharingMenu::present({QVariant::fromValue(file), content}, {}, button, kept),
                 &QMenu::triggered, [](const QAction *action) {
                     KTAKAnalyticsHelper::logEvent(
-                        u"Share/Sent transcription to App"_qs, u"ActivityType"_qs, action->data().toString());
+                        u"Share/Sent transcription to App"_s, u"ActivityType"_s, action->data().toString());
                 });
     });
     DispatchQueue::global()->async([present, content, name] {

@@ -34,7 +34,7 @@ public:
         m_delegate = delegate;
     }
 
-    QString pageViewName() const override { return u"Transcription"_qs; }
+    QString pageViewName() const override { return u"Transcription"_s; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewDidAppear(bool animated) override;

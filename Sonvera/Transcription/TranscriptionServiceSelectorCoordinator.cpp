@@ -11,7 +11,7 @@ void TranscriptionServiceSelectorCoordinator::init(
 }
 
 QString TranscriptionServiceSelectorCoordinator::controllerIdentifier() const {
-    return u"TranscriptionServiceSelectorViewController"_qs;
+    return u"TranscriptionServiceSelectorViewController"_s;
 }
 
 void TranscriptionServiceSelectorCoordinator::setupController(const Controller &controller) {

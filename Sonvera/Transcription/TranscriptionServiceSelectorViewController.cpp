@@ -34,8 +34,8 @@ QString storedIdentifier(const QString &key, const QVariantMap &changes) {
 QString stateOf(Service &service) {
     if (const auto fetching = service.preparation())
         return format(
-            localizedText(u"Transcription-Fetching"_qs), int(100 * fetching->currentProgressPercentage()));
-    return service.isPrepared() ? localizedText(u"Transcription-Here"_qs)
+            localizedText(u"Transcription-Fetching"_s), int(100 * fetching->currentProgressPercentage()));
+    return service.isPrepared() ? localizedText(u"Transcription-Here"_s)
                                 : Screen::preparationSizeText(service);
 }
 
@@ -71,7 +71,7 @@ public:
 protected:
     void setupController(const Controller &controller) override {
         KTUIValueSelectorCoordinator::setupController(controller);
-        controller->setTitle(localizedText(u"Language"_qs));
+        controller->setTitle(localizedText(u"Language"_s));
         valueSelectorController()->setSplitValuesIndex(m_preferredCount);
     }
 
@@ -89,13 +89,13 @@ KTNSProgress::Pointer Screen::prepareInBackground(Service &service) {
     const auto preparing = service.prepare();
     preparing->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
         if (const Error error = fetching->error(); error && !error.isCancelled())
-            UserAlert::ofFailure(localizedText(u"Transcription-NotFetched"_qs), error).present();
+            UserAlert::ofFailure(localizedText(u"Transcription-NotFetched"_s), error).present();
     });
     return preparing;
 }
 
 void Screen::init() {
-    setTitle(localizedText(u"Button-Transcribe"_qs));
+    setTitle(localizedText(u"Button-Transcribe"_s));
     setValuesSection(ServicesSection);
 }
 
@@ -151,7 +151,7 @@ Service::Pointer Screen::selectedService() const {
 }
 
 QString Screen::emptyDescription() const {
-    return localizedText(u"Transcription-MissingShort"_qs);
+    return localizedText(u"Transcription-MissingShort"_s);
 }
 
 void Screen::viewWillAppear(bool animated) {
@@ -159,7 +159,7 @@ void Screen::viewWillAppear(bool animated) {
     if (!confirmsSelection())
         return;
     m_startItem = make<BarButtonItem>(
-        localizedText(u"Transcription-Start"_qs), [this] { doneAction(); }, BarButtonItem::Style::Done);
+        localizedText(u"Transcription-Start"_s), [this] { doneAction(); }, BarButtonItem::Style::Done);
     m_startItem->setEnabled(bool(selectedService()));
     navigationItem()->setRightItems({m_startItem});
 }
@@ -172,14 +172,14 @@ int Screen::numberOfRows(TableView *table, int section) {
 }
 
 QVariant Screen::elementForRow(TableView *table, const IndexPath &path) {
-    return path.section == LanguageSection ? QVariant(u"Language"_qs)
+    return path.section == LanguageSection ? QVariant(u"Language"_s)
                                            : KTUIValueSelectorViewController::elementForRow(table, path);
 }
 
 TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
     if (path.section == LanguageSection) {
-        auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Language"_qs);
-        cell->setName(localizedText(u"Language"_qs));
+        auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Language"_s);
+        cell->setName(localizedText(u"Language"_s));
         cell->setString(nameOf(m_language));
         cell->setValueEnabled(false);
         cell->setValueAlignment(Qt::AlignRight);
@@ -189,7 +189,7 @@ TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
     const auto service = objectOf<Service>(values().value(valueIndexForIndexPath(path)));
     if (!service)
         return KTUIValueSelectorViewController::cellForRow(table, path);
-    auto *cell = table->dequeue<ServiceCell>(u"Service"_qs);
+    auto *cell = table->dequeue<ServiceCell>(u"Service"_s);
     cell->setText(service->title());
     cell->setDetailText(stateOf(*service));
     cell->setAccessory(
@@ -198,7 +198,7 @@ TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
 }
 
 QString Screen::titleForHeader(TableView *, int section) {
-    return section == ServicesSection && !values().isEmpty() ? localizedText(u"Model"_qs) : QString();
+    return section == ServicesSection && !values().isEmpty() ? localizedText(u"Model"_s) : QString();
 }
 
 QString Screen::titleForFooter(TableView *, int section) {
@@ -207,15 +207,15 @@ QString Screen::titleForFooter(TableView *, int section) {
         return {};
     if (!service)
         return SVSpeechRecognizer::catalogue().languages().isEmpty()
-                   ? localizedText(u"Transcription-Missing"_qs)
+                   ? localizedText(u"Transcription-Missing"_s)
                    : QString();
-    const QString text = localizedText(u"Transcription-Models"_qs);
+    const QString text = localizedText(u"Transcription-Models"_s);
     if (service->isPrepared())
-        return text + u' ' + localizedText(u"Transcription-Private"_qs);
-    const QString consequence = m_defaults ? localizedText(u"Transcription-AutomaticIsOff"_qs)
-                                           : localizedText(u"Transcription-FetchesFirst"_qs);
+        return text + u' ' + localizedText(u"Transcription-Private"_s);
+    const QString consequence = m_defaults ? localizedText(u"Transcription-AutomaticIsOff"_s)
+                                           : localizedText(u"Transcription-FetchesFirst"_s);
     return text + u' ' + format(consequence, service->title()) + u' ' +
-           localizedText(u"Transcription-Private"_qs);
+           localizedText(u"Transcription-Private"_s);
 }
 
 bool Screen::shouldHighlightRow(TableView *table, const IndexPath &path) {
@@ -279,23 +279,23 @@ void Screen::followFetching() {
 // Among the settings
 
 void Screen::editSetting(const QVariantMap &setting, const ObjectPointer &) {
-    m_settingKey = setting.value(u"Key"_qs).toString();
-    const QString title = setting.value(u"Title"_qs).toString();
+    m_settingKey = setting.value(u"Key"_s).toString();
+    const QString title = setting.value(u"Title"_s).toString();
     setTitle(localizedText(title));
     setServiceIdentifier(storedIdentifier(m_settingKey, m_defaults ? *m_defaults : QVariantMap()));
 }
 
 QString Screen::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
     SVSpeechRecognizerCatalogue &catalogue = SVSpeechRecognizer::catalogue();
-    const QString identifier = storedIdentifier(setting.value(u"Key"_qs).toString(), defaults);
+    const QString identifier = storedIdentifier(setting.value(u"Key"_s).toString(), defaults);
     auto service = catalogue.serviceWithIdentifier(identifier);
     if (!service)
         service = catalogue.serviceWithIdentifier(catalogue.defaultServiceIdentifier());
     if (!service)
-        return localizedText(u"Transcription-MissingShort"_qs);
+        return localizedText(u"Transcription-MissingShort"_s);
     // Without its model, nothing is transcribed automatically.
-    return format(localizedText(service->isPrepared() ? u"Transcription-Service"_qs
-                                                      : u"Transcription-ServiceWithoutModel"_qs),
+    return format(localizedText(service->isPrepared() ? u"Transcription-Service"_s
+                                                      : u"Transcription-ServiceWithoutModel"_s),
         nameOf(service->language()), service->title());
 }
 
@@ -310,26 +310,26 @@ void Screen::serviceWasChosen() {
 
 void Screen::fetchService(const Service::Pointer &service) {
     const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
-        format(localizedText(u"Transcription-FetchTitle"_qs), service->title()),
-        format(localizedText(u"Transcription-FetchMessage"_qs), preparationSizeText(*service)),
+        format(localizedText(u"Transcription-FetchTitle"_s), service->title()),
+        format(localizedText(u"Transcription-FetchMessage"_s), preparationSizeText(*service)),
         AlertController::Style::Alert);
     const std::weak_ptr<Screen> weak = sharedFrom(this);
     question->addActionWithTitle(
-        localizedText(u"Transcription-Fetch"_qs), AlertAction::Style::Default, [=](const auto &) {
+        localizedText(u"Transcription-Fetch"_s), AlertAction::Style::Default, [=](const auto &) {
             prepareInBackground(*service);
             if (const auto self = weak.lock())
                 self->followFetching();
         });
-    question->addCancelActionWithTitle(localizedText(u"Transcription-NotNow"_qs));
+    question->addCancelActionWithTitle(localizedText(u"Transcription-NotNow"_s));
     question->presentFromViewController(sharedFrom(this));
 }
 
 void Screen::stopFetching(const Service::Pointer &service) {
     const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
-        format(localizedText(u"Transcription-StopFetchingTitle"_qs), service->title()),
-        localizedText(u"Transcription-StopFetchingMessage"_qs), AlertController::Style::Alert);
+        format(localizedText(u"Transcription-StopFetchingTitle"_s), service->title()),
+        localizedText(u"Transcription-StopFetchingMessage"_s), AlertController::Style::Alert);
     question->addActionWithTitle(
-        localizedText(u"Transcription-Stop"_qs), AlertAction::Style::Default, [service](const auto &) {
+        localizedText(u"Transcription-Stop"_s), AlertAction::Style::Default, [service](const auto &) {
             if (const auto fetching = service->preparation())
                 fetching->cancel();
         });

@@ -23,7 +23,7 @@ QList<Task::Pointer> &runningTasks() {
 }
 
 const std::shared_ptr<DispatchQueue> &notes() {
-    static const auto queue = DispatchQueue::serial(u"Notes on transcriptions"_qs);
+    static const auto queue = DispatchQueue::serial(u"Notes on transcriptions"_s);
     return queue;
 }
 } // namespace
@@ -92,7 +92,7 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     const auto self = sharedFrom(this);
     runningTasks().append(self);
     m_progress = KTNSProgress::progress();
-    m_progress->setName(format(localizedText(u"Transcribing"_qs), m_recording->title()));
+    m_progress->setName(format(localizedText(u"Transcribing"_s), m_recording->title()));
     m_progress->setTag(SVSpeechRecognitionTask::progressTag);
     m_progress->setCancelable(true);
     m_progress->setProgressProcessorBlock(postedWhileAlive(this, [](Task &self) {
@@ -141,7 +141,7 @@ void Task::recognize(const SVSpeechRecognizerService::Pointer &service) {
 void Task::follow(const KTNSProgress::Pointer &step, float from, float to) {
     m_step = step;
     m_observation = step->observe(
-        u"currentProgress"_qs, whileAlive(step.get(), [=, progress = m_progress](KTNSProgress &running) {
+        u"currentProgress"_s, whileAlive(step.get(), [=, progress = m_progress](KTNSProgress &running) {
             progress->setCurrentProgress(from + (to - from) * running.currentProgressPercentage());
         }));
     if (m_progress->isCanceled())
@@ -154,9 +154,9 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
         return;
     // An empty result must not take the place of a transcript.
     const bool isNothing = !problem && transcription.isEmpty();
-    const Error error = isNothing ? Error(u"SVTranscriptionErrorDomain"_qs, 2,
-                                        localizedText(u"Error-TranscriptionNothing"_qs))
-                                  : problem;
+    const Error error =
+        isNothing ? Error(u"SVTranscriptionErrorDomain"_s, 2, localizedText(u"Error-TranscriptionNothing"_s))
+                  : problem;
     m_observation.end();
     m_step = nullptr;
     if (!m_note.isNull())
@@ -167,15 +167,15 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
         store(transcription, m_recording);
     m_progress->setProgressFinishedWithError(error);
     if (error && !error.isCancelled() && !m_recording->isDeleted())
-        UserAlert{localizedText(u"Alert-Title-TranscriptionError"_qs),
-            UserAlert::reasonOf(error) + u"\n("_qs + m_recording->title() + u')', {}}
+        UserAlert{localizedText(u"Alert-Title-TranscriptionError"_s),
+            UserAlert::reasonOf(error) + u"\n("_s + m_recording->title() + u')', {}}
             .present();
 }
 
 void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {
     // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
-    const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_qs);
+    const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_s);
     DispatchQueue::global()->async([=] {
         const qint64 type = recording->transcriptionType();
         recording->setTranscription(transcription);

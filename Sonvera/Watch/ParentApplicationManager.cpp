@@ -10,14 +10,14 @@ const ParentApplicationManager::Pointer &ParentApplicationManager::sharedManager
 }
 
 const std::shared_ptr<KTNSLogger> &ParentApplicationManager::logger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(u"WCSession"_qs);
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"WCSession"_s);
     return logger;
 }
 
 void ParentApplicationManager::init(const std::shared_ptr<WatchSession> &session) {
     m_session = session;
-    m_imports = DispatchQueue::serial(u"Recordings from the watch"_qs);
-    m_snapshots = DispatchQueue::serial(u"Database for the watch"_qs);
+    m_imports = DispatchQueue::serial(u"Recordings from the watch"_s);
+    m_snapshots = DispatchQueue::serial(u"Database for the watch"_s);
 }
 
 ParentApplicationManager::~ParentApplicationManager() = default;

@@ -10,42 +10,38 @@ class RootScreens;
 
 // Messages are a command and its parameters, if any; replies have a value under the second key, an error text
 // under the third, or nothing.
-inline const QString ParentApplicationManagerCommandKey = QStringLiteral("cmd");
-inline const QString ParentApplicationManagerParametersKey = QStringLiteral("param");
-inline const QString ParentApplicationManagerErrorKey = QStringLiteral("error");
+inline const QString ParentApplicationManagerCommandKey = u"cmd"_s;
+inline const QString ParentApplicationManagerParametersKey = u"param"_s;
+inline const QString ParentApplicationManagerErrorKey = u"error"_s;
 /// In the application context.
-inline const QString ParentApplicationManagerContextSettingsKey = QStringLiteral("settings");
-inline const QString ParentApplicationManagerErrorDomain =
-    QStringLiteral("ParentApplicationManagerErrorDomain");
+inline const QString ParentApplicationManagerContextSettingsKey = u"settings"_s;
+inline const QString ParentApplicationManagerErrorDomain = u"ParentApplicationManagerErrorDomain"_s;
 
-inline const QString ParentApplicationManagerCommandOpen = QStringLiteral("open");
-inline const QString ParentApplicationManagerCommandOpenFileNameStringKey = QStringLiteral("name");
-inline const QString ParentApplicationManagerCommandOpenEditingKey = QStringLiteral("editing");
+inline const QString ParentApplicationManagerCommandOpen = u"open"_s;
+inline const QString ParentApplicationManagerCommandOpenFileNameStringKey = u"name"_s;
+inline const QString ParentApplicationManagerCommandOpenEditingKey = u"editing"_s;
 /// In replies: whether something plays or records, or is about to.
-inline const QString ParentApplicationManagerCommandOpenStartKey = QStringLiteral("start");
-inline const QString ParentApplicationManagerCommandStatus = QStringLiteral("status");
-inline const QString ParentApplicationManagerCommandSync = QStringLiteral("sync");
-inline const QString ParentApplicationManagerCommandAddMarker = QStringLiteral("addMarker");
+inline const QString ParentApplicationManagerCommandOpenStartKey = u"start"_s;
+inline const QString ParentApplicationManagerCommandStatus = u"status"_s;
+inline const QString ParentApplicationManagerCommandSync = u"sync"_s;
+inline const QString ParentApplicationManagerCommandAddMarker = u"addMarker"_s;
 /// Seconds since 2001-01-01 UTC.
-inline const QString ParentApplicationManagerCommandAddMarkerDateKey = QStringLiteral("date");
-inline const QString ParentApplicationManagerCommandTogglePlayRecordPause =
-    QStringLiteral("togglePlayRecordPause");
-inline const QString ParentApplicationManagerCommandPreviousTrack = QStringLiteral("previous");
-inline const QString ParentApplicationManagerCommandNextTrack = QStringLiteral("next");
-inline const QString ParentApplicationManagerCommandNotifyTransferCompletion =
-    QStringLiteral("notifyTransfer");
-inline const QString ParentApplicationManagerCommandNotifyTransferCompletionFileNameStringKey =
-    QStringLiteral("name");
-inline const QString ParentApplicationManagerCommandInfo = QStringLiteral("info");
-inline const QString ParentApplicationManagerCommandInfoIDKey = QStringLiteral("id");
-inline const QString ParentApplicationManagerCommandInfoFileNameKey = QStringLiteral("name");
+inline const QString ParentApplicationManagerCommandAddMarkerDateKey = u"date"_s;
+inline const QString ParentApplicationManagerCommandTogglePlayRecordPause = u"togglePlayRecordPause"_s;
+inline const QString ParentApplicationManagerCommandPreviousTrack = u"previous"_s;
+inline const QString ParentApplicationManagerCommandNextTrack = u"next"_s;
+inline const QString ParentApplicationManagerCommandNotifyTransferCompletion = u"notifyTransfer"_s;
+inline const QString ParentApplicationManagerCommandNotifyTransferCompletionFileNameStringKey = u"name"_s;
+inline const QString ParentApplicationManagerCommandInfo = u"info"_s;
+inline const QString ParentApplicationManagerCommandInfoIDKey = u"id"_s;
+inline const QString ParentApplicationManagerCommandInfoFileNameKey = u"name"_s;
 /// Seconds.
-inline const QString ParentApplicationManagerCommandInfoDurationKey = QStringLiteral("duration");
-inline const QString ParentApplicationManagerCommandInfoTitleKey = QStringLiteral("title");
-inline const QString ParentApplicationManagerCommandInfoDateKey = QStringLiteral("date");
+inline const QString ParentApplicationManagerCommandInfoDurationKey = u"duration"_s;
+inline const QString ParentApplicationManagerCommandInfoTitleKey = u"title"_s;
+inline const QString ParentApplicationManagerCommandInfoDateKey = u"date"_s;
 
 /// In the metadata of a file: that it's the memo database, and which state of it.
-inline const QString ParentApplicationManagerDatabaseTagKey = QStringLiteral("tag");
+inline const QString ParentApplicationManagerDatabaseTagKey = u"tag"_s;
 
 /// The application's link with its counterpart on the user's watch, which shows the memos, drives what plays
 /// and records, and sends the recordings that it has made itself. Without a watch, nothing happens.

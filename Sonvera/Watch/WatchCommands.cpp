@@ -53,7 +53,7 @@ void ParentApplicationManager::handleWatchKitExtensionRequest(
     if (const auto execute = commands.value(command))
         (this->*execute)(message, reply);
     else
-        refuse(reply, u"Command not found"_qs);
+        refuse(reply, u"Command not found"_s);
 }
 
 bool ParentApplicationManager::isRunning() const {
@@ -83,7 +83,7 @@ void ParentApplicationManager::executeOpenFileNamed(
     const auto memo = recordingList()->recordingForFileName(fileName);
     if (memo)
         KTAKAnalyticsHelper::logEvent(
-            u"Audio/Watch played recording"_qs, {.counterName = u"SVWatchPlayedRecording"_qs});
+            u"Audio/Watch played recording"_s, {.counterName = u"SVWatchPlayedRecording"_s});
     // A memo that only fills the room beside the list was opened by nobody.
     const bool isOpen = memo && screens && m_coordinator && memo == m_coordinator->recording() &&
                         !screens->isPresentedRecordingUnasked();
@@ -157,15 +157,15 @@ void ParentApplicationManager::executeInfoCommand(const QVariantMap &message, co
     const QVariant uid = parameters.value(ParentApplicationManagerCommandInfoIDKey);
     const QVariant fileName = parameters.value(ParentApplicationManagerCommandInfoFileNameKey);
     if (!uid.isValid() && !fileName.isValid())
-        return refuse(reply, u"No identifier nor file name"_qs);
+        return refuse(reply, u"No identifier nor file name"_s);
     const auto memo = uid.isValid() ? recordingList()->recordingForUid(uid.toString())
                                     : recordingList()->recordingForFileName(fileName.toString());
     if (!memo)
         return refuse(
-            reply, uid.isValid() ? u"No memo found for identifier"_qs : u"No memo found for file name"_qs);
+            reply, uid.isValid() ? u"No memo found for identifier"_s : u"No memo found for file name"_s);
     const QVariant duration = parameters.value(ParentApplicationManagerCommandInfoDurationKey);
     if (duration.isValid() && duration.toDouble() != memo->duration())
-        return refuse(reply, u"No memo found for duration"_qs);
+        return refuse(reply, u"No memo found for duration"_s);
     answerWith(reply, QVariantMap{{ParentApplicationManagerCommandInfoTitleKey, memo->title()},
                           {ParentApplicationManagerCommandInfoIDKey, memo->uid()},
                           {ParentApplicationManagerCommandInfoDateKey,

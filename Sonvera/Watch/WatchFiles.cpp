@@ -68,7 +68,7 @@ QList<Url> filesOfInbox() {
 
 KTNSProgress::Pointer backgroundProgress(const std::shared_ptr<KTNSProgressListeningDelegate> &listener) {
     auto progress = KTNSProgress::progress();
-    progress->setName(localizedText(u"Import-Progress"_qs));
+    progress->setName(localizedText(u"Import-Progress"_s));
     progress->setBackgroundTask(true);
     progress->addProgressListeningDelegate(listener);
     return progress;
@@ -78,7 +78,7 @@ KTNSProgress::Pointer backgroundProgress(const std::shared_ptr<KTNSProgressListe
 // Recordings from the watch
 
 Url ParentApplicationManager::inboxURL() {
-    return Url::fromFilePath(Containers::library() + u"/WatchInbox"_qs, true);
+    return Url::fromFilePath(Containers::library() + u"/WatchInbox"_s, true);
 }
 
 void ParentApplicationManager::sessionDidReceiveFile(const Url &file, const QVariantMap &) {
@@ -131,8 +131,8 @@ bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error)
         progress->setProgressFailedWithError(problem);
         return fail(error, problem);
     }
-    KTAKAnalyticsHelper::logEvent(u"Data/Created recording"_qs);
-    KTAKAnalyticsHelper::logEvent(u"Data/Watch created recording"_qs);
+    KTAKAnalyticsHelper::logEvent(u"Data/Created recording"_s);
+    KTAKAnalyticsHelper::logEvent(u"Data/Watch created recording"_s);
     UserDefaults::standardUserDefaults().increment(UserDefaults::createdRecordingsCount.key());
     UserDefaults::incrementCreatedRecordingsDailyCount();
     if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
@@ -158,7 +158,7 @@ void ParentApplicationManager::progressDidIncreaseBy(const KTNSProgress::Pointer
 // Memo files sent to the watch
 
 Url ParentApplicationManager::temporaryFileTransferFolderURL() {
-    return KTNSFileManager::tempFolderURLWithFolderName(u"Transfers"_qs);
+    return KTNSFileManager::tempFolderURLWithFolderName(u"Transfers"_s);
 }
 
 Url ParentApplicationManager::temporaryFileTransferURLForFileURL(const Url &file) {
@@ -235,7 +235,7 @@ void ParentApplicationManager::cancelAllFileTransfers() {
     const QString folder = temporaryFileTransferFolderURL().path();
     FileManager &files = FileManager::defaultManager();
     if (const QStringList names = files.contentsOfFolder(folder); !names.isEmpty())
-        logger()->debug("Cancelling custom: %@", names.join(u", "_qs));
+        logger()->debug("Cancelling custom: %@", names.join(u", "_s));
     files.removeItem(folder);
     files.createFolder(folder, true);
 }

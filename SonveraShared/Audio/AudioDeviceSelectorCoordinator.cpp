@@ -12,8 +12,7 @@ class DeviceList : public KTUIValueSelectorViewController {
 public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
         auto *cell = KTUIValueSelectorViewController::cellForRow(table, path);
-        cell->setDetailText(
-            isAway(path) ? localizedText(QStringLiteral("AudioDevice-NotConnected")) : QString());
+        cell->setDetailText(isAway(path) ? localizedText(u"AudioDevice-NotConnected"_s) : QString());
         return cell;
     }
     int heightForRow(TableView *table, const IndexPath &path) override {
@@ -57,8 +56,7 @@ void AudioDeviceSelectorCoordinator::init(const Controller &presenter,
 void AudioDeviceSelectorCoordinator::setupController(const Controller &controller) {
     KTUIValueSelectorCoordinator::setupController(controller);
     controller->setTitle(
-        localizedText(m_type == KTAVAudioDevice::Output ? QStringLiteral("AudioDevice-Output")
-                                                        : QStringLiteral("AudioDevice-Input")));
+        localizedText(m_type == KTAVAudioDevice::Output ? u"AudioDevice-Output"_s : u"AudioDevice-Input"_s));
 }
 
 void AudioDeviceSelectorCoordinator::setType(KTAVAudioDevice::Type type) {
@@ -73,6 +71,5 @@ void AudioDeviceSelectorCoordinator::updateDevices() {
 
 void registerAudioDeviceSelector() {
     ClassRegistry::shared().add(
-        QStringLiteral("AudioDeviceSelectorViewController"), [] { return make<DeviceList>(); },
-        KTUIControllerPurpose);
+        u"AudioDeviceSelectorViewController"_s, [] { return make<DeviceList>(); }, KTUIControllerPurpose);
 }

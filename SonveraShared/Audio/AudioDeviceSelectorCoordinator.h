@@ -16,9 +16,7 @@ public:
     void updateDevices();
 
 protected:
-    QString controllerIdentifier() const override {
-        return QStringLiteral("AudioDeviceSelectorViewController");
-    }
+    QString controllerIdentifier() const override { return u"AudioDeviceSelectorViewController"_s; }
     void setupController(const Controller &controller) override;
 
 private:

@@ -59,7 +59,7 @@ bool hasRoom(const AudioFileWriter &writer, qint64 frames, Error *error) {
     // Only WAV files have a limit.
     return frames <= writer.maximumLength() ||
            fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
-                           localizedText(QStringLiteral("Convert-TooLargeForWav"))));
+                           localizedText(u"Convert-TooLargeForWav"_s)));
 }
 
 bool exportAsset(const AudioAsset &asset, const QString &path, const AudioFileSettings &settings,

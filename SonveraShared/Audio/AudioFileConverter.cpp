@@ -71,7 +71,7 @@ std::optional<KTAVComposition> AudioFileConverter::compositionFromSourceFileDesc
         const int sampleRate = source.fileFormat.format.sampleRate;
         // Beside others, only an MP3's length is uncertain. What little was cut off elsewhere stays away.
         const bool mayBeWhole =
-            partsOfFile[url] == 1 && (parts.size() == 1 || url.pathExtension().toLower() == u"mp3"_qs);
+            partsOfFile[url] == 1 && (parts.size() == 1 || url.pathExtension().toLower() == u"mp3"_s);
         const Stretch stretch =
             source.error ? Stretch() : stretchOf(part, source.length, sampleRate, mayBeWhole);
         const auto insert = [&](qint64 from, qint64 to, double boost) {

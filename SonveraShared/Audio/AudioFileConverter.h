@@ -61,5 +61,5 @@ public:
 };
 
 /// In the user info of an error: the list of sources that were left out, or can't be.
-inline const QString AudioFileConverterUnreadableURLsKey = QStringLiteral("UnreadableURLs");
-inline const QString AudioFileConverterErrorDomain = QStringLiteral("AudioFileConverterErrorDomain");
+inline const QString AudioFileConverterUnreadableURLsKey = u"UnreadableURLs"_s;
+inline const QString AudioFileConverterErrorDomain = u"AudioFileConverterErrorDomain"_s;

@@ -29,11 +29,10 @@ void end(KTNSProgress &progress, bool isWritten, const Error &error, const Compl
 }
 
 KTNSProgress::Pointer start(const Url &destination, double seconds, Work work, const Completion &completion) {
-    static const auto queue = DispatchQueue::serial(QStringLiteral("com.vexmora.sonvera.converter"));
+    static const auto queue = DispatchQueue::serial(u"com.vexmora.sonvera.converter"_s);
     const auto progress = KTNSProgress::progress();
     progress->setCancelable(true);
-    progress->setName(format(
-        QStringLiteral("%@: %@"), localizedText(QStringLiteral("Merge")), destination.lastPathComponent()));
+    progress->setName(format(u"%@: %@"_s, localizedText(u"Merge"_s), destination.lastPathComponent()));
     progress->setMaxProgress(float(seconds));
     // Its turn may be an hour away, so one that is cancelled before doesn't wait for it.
     const auto hasLeftQueue = std::make_shared<std::atomic<bool>>(false);
@@ -94,9 +93,9 @@ private:
 /// What a file's name asks for.
 AudioFileSettings::Type typeOf(const Url &url) {
     const QString extension = url.pathExtension().toLower();
-    return extension == QStringLiteral("wav")   ? AudioFileSettings::Type::Wav
-           : extension == QStringLiteral("mp3") ? AudioFileSettings::Type::Mp3
-                                                : AudioFileSettings::Type::M4a;
+    return extension == u"wav"_s   ? AudioFileSettings::Type::Wav
+           : extension == u"mp3"_s ? AudioFileSettings::Type::Mp3
+                                   : AudioFileSettings::Type::M4a;
 }
 
 bool writeAsset(const AudioAsset &asset, const Url &destination, const AudioFileSettings &settings,

@@ -6,13 +6,13 @@
 #include <algorithm>
 
 namespace {
-const QString titleKey = QStringLiteral("title");
-const QString portKey = QStringLiteral("portId");
-const QString dataSourceKey = QStringLiteral("dataSourceId");
+const QString titleKey = u"title"_s;
+const QString portKey = u"portId"_s;
+const QString dataSourceKey = u"dataSourceId"_s;
 
 QString titleOf(const AudioPort &port, const std::optional<AudioDataSource> &dataSource) {
     if (port.type != AudioPortType::BuiltInMic && dataSource && !dataSource->name.isEmpty())
-        return QStringLiteral("%1 - %2").arg(port.name.isEmpty() ? u"?"_qs : port.name, dataSource->name);
+        return u"%1 - %2"_s.arg(port.name.isEmpty() ? u"?"_s : port.name, dataSource->name);
     return port.name;
 }
 } // namespace
@@ -85,6 +85,5 @@ bool AudioSessionAudioSource::initWith(ArchiveDecoder &decoder) {
 
 void registerAudioSourceClass() {
     ClassRegistry::shared().add(
-        QStringLiteral("AudioSessionAudioSource"), [] { return make<AudioSessionAudioSource>(); },
-        Archivable::purpose);
+        u"AudioSessionAudioSource"_s, [] { return make<AudioSessionAudioSource>(); }, Archivable::purpose);
 }

@@ -26,7 +26,7 @@ public:
     /// Whatever the title.
     bool isEqual(const AudioSessionAudioSource &other) const;
 
-    QString archivedClassName() const override { return QStringLiteral("AudioSessionAudioSource"); }
+    QString archivedClassName() const override { return u"AudioSessionAudioSource"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
 

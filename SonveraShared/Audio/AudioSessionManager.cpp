@@ -24,7 +24,7 @@ const std::shared_ptr<AudioSessionManager> &AudioSessionManager::sharedAudioSess
 
 const std::shared_ptr<KTNSLogger> &AudioSessionManager::sessionLogger() {
     static const auto &logger = *new std::shared_ptr<KTNSLogger>(
-        KTNSLogger::loggerForIdentifier(u"Audio"_qs)->loggerWithSubCategory(u"Audio Session"_qs));
+        KTNSLogger::loggerForIdentifier(u"Audio"_s)->loggerWithSubCategory(u"Audio Session"_s));
     return logger;
 }
 
@@ -203,7 +203,7 @@ void AudioSessionManager::setInterrupted(bool interrupted) {
 void AudioSessionManager::tellInterruption(bool begins) {
     AppLifecycle &application = *AppLifecycle::shared();
     // Who hears of it may have something to finish before the machine sleeps.
-    const qint64 task = application.beginBackgroundTask(QStringLiteral("Audio interruption"));
+    const qint64 task = application.beginBackgroundTask(u"Audio interruption"_s);
     NotificationCenter::defaultCenter().post(
         begins ? kAudioSessionManagerInterruptionWillBegin : kAudioSessionManagerInterruptionDidEnd,
         sharedFrom(this));

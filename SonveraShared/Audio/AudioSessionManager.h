@@ -12,15 +12,13 @@ class ViewController;
 // Posted with the manager as their object. The first two come on the thread on which the session was
 // interrupted or activated, the third on the main thread.
 inline const QString kAudioSessionManagerInterruptionWillBegin =
-    QStringLiteral("AudioSessionManagerInterruptionWillBegin");
+    u"AudioSessionManagerInterruptionWillBegin"_s;
 /// What was interrupted may go on.
-inline const QString kAudioSessionManagerInterruptionDidEnd =
-    QStringLiteral("AudioSessionManagerInterruptionDidEnd");
-inline const QString kAudioSessionManagerAudioRouteChanged =
-    QStringLiteral("AudioSessionManagerAudioRouteChanged");
+inline const QString kAudioSessionManagerInterruptionDidEnd = u"AudioSessionManagerInterruptionDidEnd"_s;
+inline const QString kAudioSessionManagerAudioRouteChanged = u"AudioSessionManagerAudioRouteChanged"_s;
 /// True when the device in use went away; there is no such key otherwise.
 inline const QString kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable =
-    QStringLiteral("AudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable");
+    u"AudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable"_s;
 
 /// The one owner of the audio session. Whoever plays, records or measures sound is its client meanwhile and
 /// says what for; the session follows from all of them and from the settings.

@@ -10,21 +10,21 @@
 #include <cmath>
 
 namespace {
-const QString routeDescriptionKey = QStringLiteral("routeDescription");
+const QString routeDescriptionKey = u"routeDescription"_s;
 
 AudioSessionAudioSource::Pointer firstOf(const AudioSessionAudioSource::List &sources) {
     return sources.isEmpty() ? nullptr : sources.first();
 }
 
 QString titleOf(const AudioSessionAudioSource::Pointer &source) {
-    return source && !source->title().isEmpty() ? source->title() : QStringLiteral("-");
+    return source && !source->title().isEmpty() ? source->title() : u"-"_s;
 }
 
 QString summaryOf(const QList<AudioPort> &ports) {
     QStringList texts;
     for (const auto &source : AudioSessionAudioSource::activeAudioSourcesForPorts(ports)) {
         if (!source->title().isEmpty())
-            texts << QStringLiteral("%1 (%2)").arg(source->title(), source->portID());
+            texts << u"%1 (%2)"_s.arg(source->title(), source->portID());
     }
     return texts.join(u',');
 }
@@ -52,7 +52,7 @@ void AudioSessionManager::updateRouteDescriptionIfNeeded() {
     const std::lock_guard lock(monitor());
     m_inputSource = firstOf(AudioSessionAudioSource::activeAudioSourcesForPorts(route.inputs));
     m_outputSource = firstOf(AudioSessionAudioSource::activeAudioSourcesForPorts(route.outputs));
-    m_routeDescription = outputRouteDescription() + QStringLiteral(" / ") + inputRouteDescription();
+    m_routeDescription = outputRouteDescription() + u" / "_s + inputRouteDescription();
     m_availableInputs = available;
     m_availableOutputs = AudioSessionAudioSource::audioSourcesForPorts(route.outputs);
 }
@@ -164,8 +164,8 @@ void AudioSessionManager::updateInputSource() {
     const QByteArray stored = UserDefaults::defaultInputAudioSource();
     if (stored.isEmpty())
         return;
-    const auto source = objectOf<AudioSessionAudioSource>(
-        KeyedArchive::unarchive(stored, {QStringLiteral("AudioSessionAudioSource")}));
+    const auto source =
+        objectOf<AudioSessionAudioSource>(KeyedArchive::unarchive(stored, {u"AudioSessionAudioSource"_s}));
     const auto current = inputAudioSource();
     if (!source || (current && source->isEqual(*current)))
         return;

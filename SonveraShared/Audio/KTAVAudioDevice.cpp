@@ -7,12 +7,12 @@
 namespace {
 const std::shared_ptr<KTNSLogger> &logger() {
     static const auto &logger = *new std::shared_ptr<KTNSLogger>(
-        KTNSLogger::loggerForIdentifier(u"KTAVFramework"_qs)->loggerWithSubCategory(u"KTAVAudioDevice"_qs));
+        KTNSLogger::loggerForIdentifier(u"KTAVFramework"_s)->loggerWithSubCategory(u"KTAVAudioDevice"_s));
     return logger;
 }
 
 QString nameOf(KTAVAudioDevice::Type type) {
-    return type == KTAVAudioDevice::Input ? QStringLiteral("input") : QStringLiteral("output");
+    return type == KTAVAudioDevice::Input ? u"input"_s : u"output"_s;
 }
 
 Error errorFor(KTAVAudioDeviceError code, const QString &description) {
@@ -24,7 +24,7 @@ std::optional<std::pair<QString, QString>> split(const QString &uniqueID) {
     const QStringList parts = uniqueID.split(u' ');
     if (parts.size() != 2)
         return {};
-    const auto decoded = [](QString part) { return part.replace(u"%20"_qs, u" "_qs); };
+    const auto decoded = [](QString part) { return part.replace(u"%20"_s, u" "_s); };
     return std::pair(decoded(parts[0]), decoded(parts[1]));
 }
 } // namespace
@@ -47,15 +47,14 @@ KTAVAudioDevice::Pointer KTAVAudioDevice::deviceWithUniqueID(const QString &uniq
 
 QString KTAVAudioDevice::uniqueIDForPort(
     const AudioPort &port, const std::optional<AudioDataSource> &dataSource) {
-    return QString(port.uid).replace(u" "_qs, u"%20"_qs) + u' ' +
+    return QString(port.uid).replace(u" "_s, u"%20"_s) + u' ' +
            (dataSource ? QString::number(dataSource->id) : QString());
 }
 
 QString KTAVAudioDevice::localizedNameForPort(
     const AudioPort &port, const std::optional<AudioDataSource> &dataSource) {
-    return dataSource
-               ? QStringLiteral("%1 - %2").arg(port.name.isEmpty() ? u"?"_qs : port.name, dataSource->name)
-               : port.name;
+    return dataSource ? u"%1 - %2"_s.arg(port.name.isEmpty() ? u"?"_s : port.name, dataSource->name)
+                      : port.name;
 }
 
 QString KTAVAudioDevice::portUIDForDeviceUniqueID(const QString &uniqueID) {
@@ -126,7 +125,7 @@ bool KTAVAudioDevice::activate(Type type, Error *error) {
         return true;
     if (!failure)
         failure = errorFor(KTAVAudioDeviceError::ActivationFailed,
-            format(localizedText(u"Error-FailedActivatingDevice"_qs), name));
+            format(localizedText(u"Error-FailedActivatingDevice"_s), name));
     logger()->debug(
         "Failed to activate %@ device %@ (%@): %@", kind, name, m_uniqueID, failure.localizedDescription());
     return fail(error, failure);
@@ -161,7 +160,7 @@ bool KTAVAudioDevice::useOutput(Error *error) {
     const bool isBuiltIn = isSpeaker || port.type == AudioPortType::BuiltInReceiver;
     return fail(error, errorFor(KTAVAudioDeviceError::NotUsed,
                            isBuiltIn && !used.isEmpty()
-                               ? format(localizedText(u"Error-DisconnectDeviceToActivateDevice"_qs),
+                               ? format(localizedText(u"Error-DisconnectDeviceToActivateDevice"_s),
                                      localizedNameForPort(used.first(), m_session->outputDataSource()), name)
-                               : format(localizedText(u"Error-DeviceNeedsReconnecting"_qs), name)));
+                               : format(localizedText(u"Error-DeviceNeedsReconnecting"_s), name)));
 }

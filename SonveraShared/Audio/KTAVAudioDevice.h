@@ -2,7 +2,7 @@
 
 #include "Platform/AudioDevices/AudioSession.h"
 
-inline const QString KTAVAudioDeviceErrorDomain = QStringLiteral("KTAVAudioDeviceErrorDomain");
+inline const QString KTAVAudioDeviceErrorDomain = u"KTAVAudioDeviceErrorDomain"_s;
 enum class KTAVAudioDeviceError {
     ActivationFailed = 1,
     /// The device didn't become the output in use.

@@ -10,8 +10,8 @@ using Pointer = KTAVAudioDevice::Pointer;
 namespace {
 const std::shared_ptr<KTNSLogger> &logger() {
     static const auto &logger =
-        *new std::shared_ptr<KTNSLogger>(KTNSLogger::loggerForIdentifier(u"KTAVFramework"_qs)
-                                             ->loggerWithSubCategory(u"KTAVAudioDeviceManager"_qs));
+        *new std::shared_ptr<KTNSLogger>(KTNSLogger::loggerForIdentifier(u"KTAVFramework"_s)
+                                             ->loggerWithSubCategory(u"KTAVAudioDeviceManager"_s));
     return logger;
 }
 
@@ -38,7 +38,7 @@ void KTAVAudioDeviceManager::listen() {
             return;
         logger()->debug("Starting to listen for devices");
         const auto update = whileAlive(this, &KTAVAudioDeviceManager::setupDevices);
-        for (const QString &key : {u"inputDataSources"_qs, u"outputDataSources"_qs})
+        for (const QString &key : {u"inputDataSources"_s, u"outputDataSources"_s})
             m_observations.push_back(m_session->observe(key, update));
         // Told whenever a port comes or goes.
         m_observations.push_back(NotificationCenter::defaultCenter().addObserver(

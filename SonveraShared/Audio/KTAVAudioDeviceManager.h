@@ -4,10 +4,9 @@
 #include "SonveraShared/Audio/KTAVAudioDevice.h"
 
 // Posted on the main thread, with the device as their object.
-inline const QString KTAVAudioDeviceWasConnectedNotification =
-    QStringLiteral("KTAVAudioDeviceWasConnectedNotification");
+inline const QString KTAVAudioDeviceWasConnectedNotification = u"KTAVAudioDeviceWasConnectedNotification"_s;
 inline const QString KTAVAudioDeviceWasDisconnectedNotification =
-    QStringLiteral("KTAVAudioDeviceWasDisconnectedNotification");
+    u"KTAVAudioDeviceWasDisconnectedNotification"_s;
 
 /// Every device that was there since the list was first used. One that is unplugged stays in the list, marked
 /// as not connected, and is the same object when it's back.

@@ -129,7 +129,7 @@ KTAVAudioRecorder::Files KTAVAudioRecorder::openFiles(const Url &url, const Url 
             KT_fileExistsAtURL(url) && (problem.is(CocoaErrorDomain, CocoaError::FileWriteNoPermission) ||
                                            problem.is(CocoaErrorDomain, CocoaError::FileReadNoPermission));
         fail(error, isForbidden ? errorFor(KTAVAudioRecorderError::CannotModifyFile,
-                                      ::format(localizedText(u"Error-CannotModifyFile"_qs), url.toString()))
+                                      ::format(localizedText(u"Error-CannotModifyFile"_s), url.toString()))
                                       .withUnderlying(problem)
                                 : problem);
     } else if (backupURL) {
@@ -344,7 +344,7 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
         if (isNewlySilent(buffer)) {
             notices.push_back([](KTAVAudioRecorder &recorder) {
                 recorder.notifyOfError(errorFor(KTAVAudioRecorderError::EmptyAudioInput,
-                    localizedText(u"Error-EmptyAudioInputMessage"_qs)));
+                    localizedText(u"Error-EmptyAudioInputMessage"_s)));
             });
         }
         if (m_files.target) {

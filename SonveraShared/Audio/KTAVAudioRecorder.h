@@ -12,7 +12,7 @@
 class DispatchQueue;
 class KTAVAudioRecorder;
 
-inline const QString KTAVAudioRecorderErrorDomain = QStringLiteral("KTAVAudioRecorderErrorDomain");
+inline const QString KTAVAudioRecorderErrorDomain = u"KTAVAudioRecorderErrorDomain"_s;
 enum class KTAVAudioRecorderError {
     RecordPermissionRefused = 1,
     /// The input delivers only silence; recording goes on.
@@ -22,7 +22,7 @@ enum class KTAVAudioRecorderError {
 };
 
 /// What a start fails with that the delegate, or the session, didn't allow.
-inline const QString AVFAudioErrorDomain = QStringLiteral("com.apple.coreaudio.avfaudio");
+inline const QString AVFAudioErrorDomain = u"com.apple.coreaudio.avfaudio"_s;
 inline constexpr qint64 AVFAudioErrorCannotStartRecording = 0x21726563;
 
 /// Called on the main thread.
@@ -68,10 +68,10 @@ struct AudioTime {
 /// What happens to the backup is logged and never disturbs the recording.
 class KTAVAudioRecorder : public Object {
 public:
-    static inline const QString FramePositionKey = QStringLiteral("framePosition");
-    static inline const QString CurrentTimeKey = QStringLiteral("currentTime");
-    static inline const QString FrameLengthKey = QStringLiteral("frameLength");
-    static inline const QString DurationKey = QStringLiteral("duration");
+    static inline const QString FramePositionKey = u"framePosition"_s;
+    static inline const QString CurrentTimeKey = u"currentTime"_s;
+    static inline const QString FrameLengthKey = u"frameLength"_s;
+    static inline const QString DurationKey = u"duration"_s;
 
     /// Gets every buffer as the input delivered it, once it's written, with the target's frame that follows
     /// it and the buffer's own sample rate. On the recorder's thread, which may wait, but never for the main

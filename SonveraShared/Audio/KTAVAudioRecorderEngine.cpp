@@ -77,7 +77,7 @@ bool KTAVAudioRecorder::startEngine(Error *error) {
     switch (m_session->recordPermission()) {
     case RecordPermission::Denied:
         return fail(error, errorFor(KTAVAudioRecorderError::RecordPermissionRefused,
-                               localizedText(u"Error-RecordPermissionRefused"_qs)));
+                               localizedText(u"Error-RecordPermissionRefused"_s)));
     case RecordPermission::Undetermined:
         recorderLogger()->info("Requesting record permission");
         m_session->requestRecordPermission(whileAlive(this, &KTAVAudioRecorder::restartEngine));
@@ -154,7 +154,7 @@ void KTAVAudioRecorder::audioSessionInterruption(const QVariantMap &userInfo) {
     if (isSessionOwned() || userInfo.value(AudioSession::WasSuspendedKey).toBool())
         return;
     const bool begins = userInfo.value(AudioSession::InterruptionBeganKey).toBool();
-    recorderLogger()->info("Audio Session: Interruption %@", begins ? u"began"_qs : u"ended"_qs);
+    recorderLogger()->info("Audio Session: Interruption %@", begins ? u"began"_s : u"ended"_s);
     if (begins == m_isInterrupted)
         return;
     m_isInterrupted = begins;
@@ -183,7 +183,7 @@ void KTAVAudioRecorder::audioSessionRouteDidChange(RouteChangeReason reason) {
 
 void KTAVAudioRecorder::setMeteringEnabled(bool enabled) {
     m_meteringEnabled = m_interruptedUses.metering = enabled;
-    recorderLogger()->info("Metering %@", enabled ? u"enabled"_qs : u"disabled"_qs);
+    recorderLogger()->info("Metering %@", enabled ? u"enabled"_s : u"disabled"_s);
     m_engine->setMeteringEnabled(enabled);
     startEngineIfNeeded();
     stopEngineUnlessNeeded();
@@ -213,7 +213,7 @@ void KTAVAudioRecorder::setMonitoringEnabled(bool enabled) {
     if (isStarting && isDone)
         useMonitoringDestination();
     isDone = isDone && m_engine->setMonitoringEnabled(enabled, &error);
-    recorderLogger()->info("Monitoring %@", enabled && isDone ? u"enabled"_qs : u"disabled"_qs);
+    recorderLogger()->info("Monitoring %@", enabled && isDone ? u"enabled"_s : u"disabled"_s);
     if (!isDone) {
         m_engine->setMonitoringEnabled(false);
         m_monitoringEnabled = false;
@@ -262,7 +262,7 @@ bool KTAVAudioRecorder::activateMonitoringDestination(Error *error) {
         (output == AudioPortType::BuiltInSpeaker || (output == AudioPortType::BuiltInReceiver && source &&
                                                         source->orientation == AudioOrientation::Front)))
         return fail(error, errorFor(KTAVAudioRecorderError::MonitoringDestinationIncompatible,
-                               localizedText(u"Error-MonitoringDestinationIncompatibleWithInputSource"_qs)));
+                               localizedText(u"Error-MonitoringDestinationIncompatibleWithInputSource"_s)));
     return device->activate(KTAVAudioDevice::Output, error);
 }
 

@@ -39,7 +39,7 @@ qint64 KTAVAudioRecorder::presetForSampleRate(double sampleRate) {
 AudioFileSettings KTAVAudioRecorder::audioSettingsForPreset(
     qint64 preset, const Url &fileURL, int numberOfChannels) {
     const QString extension = fileURL.pathExtension().toLower();
-    const bool isCompressed = extension == u"m4a"_qs || extension == u"aac"_qs;
+    const bool isCompressed = extension == u"m4a"_s || extension == u"aac"_s;
     return {.type = isCompressed ? AudioFileSettings::Type::M4a : AudioFileSettings::Type::Wav,
         .format = {presetOf(preset).sampleRate, numberOfChannels},
         .bitDepth = presetOf(preset).bitDepth,

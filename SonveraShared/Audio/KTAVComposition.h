@@ -107,15 +107,15 @@ private:
     qint64 m_nextTrackID = 0;
 };
 
-inline const QString KTAVTimeValueKey = QStringLiteral("value");
-inline const QString KTAVTimeTimescaleKey = QStringLiteral("timescale");
-inline const QString KTAVTimeRangeStartKey = QStringLiteral("start");
-inline const QString KTAVTimeRangeDurationKey = QStringLiteral("duration");
-inline const QString KTAVCompositionTrackSegmentStartTimeKey = QStringLiteral("startTime");
-inline const QString KTAVCompositionTrackSegmentSourceURLKey = QStringLiteral("sourceURL");
-inline const QString KTAVCompositionTrackSegmentSourceTimeRangeKey = QStringLiteral("sourceTimeRange");
-inline const QString KTAVCompositionTrackSegmentIsEmptyKey = QStringLiteral("isEmpty");
-inline const QString KTAVCompositionTrackIDKey = QStringLiteral("trackID");
-inline const QString KTAVMutableCompositionTrackSegmentsKey = QStringLiteral("segments");
-inline const QString KTAVMutableCompositionTracksKey = QStringLiteral("tracks");
-inline const QString KTAVMutableCompositionNextTrackIDKey = QStringLiteral("nextTrackID");
+inline const QString KTAVTimeValueKey = u"value"_s;
+inline const QString KTAVTimeTimescaleKey = u"timescale"_s;
+inline const QString KTAVTimeRangeStartKey = u"start"_s;
+inline const QString KTAVTimeRangeDurationKey = u"duration"_s;
+inline const QString KTAVCompositionTrackSegmentStartTimeKey = u"startTime"_s;
+inline const QString KTAVCompositionTrackSegmentSourceURLKey = u"sourceURL"_s;
+inline const QString KTAVCompositionTrackSegmentSourceTimeRangeKey = u"sourceTimeRange"_s;
+inline const QString KTAVCompositionTrackSegmentIsEmptyKey = u"isEmpty"_s;
+inline const QString KTAVCompositionTrackIDKey = u"trackID"_s;
+inline const QString KTAVMutableCompositionTrackSegmentsKey = u"segments"_s;
+inline const QString KTAVMutableCompositionTracksKey = u"tracks"_s;
+inline const QString KTAVMutableCompositionNextTrackIDKey = u"nextTrackID"_s;

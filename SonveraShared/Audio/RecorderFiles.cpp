@@ -18,7 +18,7 @@
 
 const std::shared_ptr<KTNSLogger> &recorderLogger() {
     static const auto &logger = *new std::shared_ptr<KTNSLogger>(
-        KTNSLogger::loggerForIdentifier(u"KTAVFramework"_qs)->loggerWithSubCategory(u"KTAVAudioRecorder"_qs));
+        KTNSLogger::loggerForIdentifier(u"KTAVFramework"_s)->loggerWithSubCategory(u"KTAVAudioRecorder"_s));
     return logger;
 }
 
@@ -84,7 +84,7 @@ struct RecorderFile::Work {
     const QString path;
     /// This file may be finished before it's open.
     const quint64 latestClosingBefore = closings().latest();
-    const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(u"Recorder file"_qs);
+    const std::shared_ptr<DispatchQueue> queue = DispatchQueue::serial(u"Recorder file"_s);
     std::unique_ptr<AudioFileWriter> writer;
     /// Others may rename the file.
     DiskFile place;

@@ -6,9 +6,8 @@
 #include <cmath>
 
 namespace {
-const QString fileKey = QStringLiteral("URL"), fromKey = QStringLiteral("FromPosition"),
-              lengthKey = QStringLiteral("Length"), boostKey = QStringLiteral("VolumeBoost"),
-              framesWithoutBoostKey = QStringLiteral("VolumeBoostPosition");
+const QString fileKey = u"URL"_s, fromKey = u"FromPosition"_s, lengthKey = u"Length"_s,
+              boostKey = u"VolumeBoost"_s, framesWithoutBoostKey = u"VolumeBoostPosition"_s;
 } // namespace
 
 void SoundPart::cutStart(double seconds, double sampleRate) {

@@ -47,7 +47,7 @@ void play(const std::function<void()> &completion) {
     const int number = current.number = ++last;
     current.completions << completion;
     current.player = make<AudioPlayer>(AudioSession::shared());
-    const QString path = Bundle::mainBundle()->pathForResource(u"soundStartRecording"_qs, u"aiff"_qs);
+    const QString path = Bundle::mainBundle()->pathForResource(u"soundStartRecording"_s, u"aiff"_s);
     current.player->replaceItem(std::make_unique<RenderGraph>(
         QList<RenderTrack>{{{{path, {MediaTime::zero(), SoundLength}, MediaTime::zero()}}}},
         AudioFormat{44100, 1}));
@@ -56,7 +56,7 @@ void play(const std::function<void()> &completion) {
             "Can't play start recording sound: %@", current.player->error().localizedDescription());
         return finish(number);
     }
-    current.rate = current.player->observe(u"rate"_qs, [number](const Change &) {
+    current.rate = current.player->observe(u"rate"_s, [number](const Change &) {
         // Not while the player is still at work.
         MainLoop::shared().post([number] { finish(number); });
     });

@@ -5,7 +5,7 @@
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 
 namespace {
-const QString elementsKey = QStringLiteral("TimestampsArray");
+const QString elementsKey = u"TimestampsArray"_s;
 } // namespace
 
 BookmarkList::Pointer bookmarkListOf(const QVariantList &elements) {

@@ -16,11 +16,11 @@
 #include <tpropertymap.h>
 
 namespace {
-const QString ownKeySpace = QStringLiteral("com.vexmora.Sonvera");
+const QString ownKeySpace = u"com.vexmora.Sonvera"_s;
 
 bool isOwn(const MP4MetadataItem &item) {
     // The last one says where the sound begins and ends.
-    static const QStringList keys{QStringLiteral("@nam"), QStringLiteral("@too"), QStringLiteral("iTunSMPB")};
+    static const QStringList keys{u"@nam"_s, u"@too"_s, u"iTunSMPB"_s};
     return item.keySpace() == ownKeySpace || keys.contains(item.key());
 }
 
@@ -85,7 +85,7 @@ bool copyId3(const Url &from, const Url &to, Error *error) {
     for (const char *frame : {"TIT2", "TSSE", "TLEN", "CHAP", "CTOC", "SYLT", "ETCO", "MLLT", "SYTC", "POSS",
              "SEEK", "ASPI", "TT2", "TSS", "TLE", "SLT", "ETC", "MLL", "STC"})
         tag.remove(frame);
-    tag.removeUserText(ownKeySpace + QStringLiteral(".infoDictionary"));
+    tag.removeUserText(ownKeySpace + u".infoDictionary"_s);
     auto &files = FileManager::defaultManager();
     const QString temporary = files.createTemporaryFile(to.path(), error);
     const bool isCopied = !temporary.isNull() && file.open(to.path(), DiskFile::Mode::Reading, error) &&

@@ -3,14 +3,13 @@
 #include "Platform/Kernel/Values.h"
 
 namespace {
-const QString tagKey = QStringLiteral("class");
+const QString tagKey = u"class"_s;
 
 /// The names in memo files, and those that the JSON reader knows. Never destroyed, since memos may still be
 /// saved while the program ends.
 const QMap<QString, QString> &valueClasses() {
     static const auto &classes = *new QMap<QString, QString>{
-        {QStringLiteral("Date"), QStringLiteral("NSDate")},
-        {QStringLiteral("Data"), QStringLiteral("NSData")}, {QStringLiteral("URL"), QStringLiteral("NSURL")}};
+        {u"Date"_s, u"NSDate"_s}, {u"Data"_s, u"NSData"_s}, {u"URL"_s, u"NSURL"_s}};
     return classes;
 }
 } // namespace
@@ -27,8 +26,8 @@ QString JSONClassManager::classFromDictionary(const QVariantMap &dictionary) con
     QString name = tag.toString();
     if (valueClasses().contains(name))
         return valueClasses()[name];
-    static const auto &objects = *new QStringList{QStringLiteral("Bookmark"), QStringLiteral("BookmarkList"),
-        QStringLiteral("KTNSSortedFloatWithDictionaryArray"), QStringLiteral("KTNSNumberWithDictionary")};
+    static const auto &objects = *new QStringList{u"Bookmark"_s, u"BookmarkList"_s,
+        u"KTNSSortedFloatWithDictionaryArray"_s, u"KTNSNumberWithDictionary"_s};
     return objects.contains(name) ? name : QString();
 }
 
@@ -40,8 +39,8 @@ QVariantMap JSONClassManager::dictionaryTaggedForInstance(const QVariant &object
 }
 
 const QStringList &JSONClassManager::archivedClasses() {
-    static const QStringList classes{QStringLiteral("Bookmark"), QStringLiteral("BookmarkList"),
-        QStringLiteral("KTNSSortedFloatWithDictionaryArray"), QStringLiteral("KTNSNumberWithDictionary"),
-        QStringLiteral("KTNSSortedFloatWithDescriptionArray"), QStringLiteral("KTNSNumberWithDescription")};
+    static const QStringList classes{u"Bookmark"_s, u"BookmarkList"_s,
+        u"KTNSSortedFloatWithDictionaryArray"_s, u"KTNSNumberWithDictionary"_s,
+        u"KTNSSortedFloatWithDescriptionArray"_s, u"KTNSNumberWithDescription"_s};
     return classes;
 }

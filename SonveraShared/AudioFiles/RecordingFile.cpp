@@ -34,12 +34,12 @@ QString extensionOfContent(const QString &path) {
         return {};
     for (const char *box : {"ftyp", "moov", "mdat", "wide", "free", "skip"})
         if (start.sliced(4, 4) == box)
-            return QStringLiteral("m4a");
+            return u"m4a"_s;
     if (start.startsWith("RIFF") && start.endsWith("WAVE"))
-        return QStringLiteral("wav");
+        return u"wav"_s;
     // Frames of MPEG sound, of which AAC's take the same tags, begin with eleven bits.
     if (start.startsWith("ID3") || (start[0] == '\xff' && (quint8(start[1]) & 0xe0) == 0xe0))
-        return QStringLiteral("mp3");
+        return u"mp3"_s;
     for (const auto &[signature, extension] : {std::pair("RF64", "rf64"), {"BW64", "bw64"}, {"riff", "w64"},
              {"FORM", "aiff"}, {"caff", "caf"}, {"fLaC", "flac"}, {"OggS", "ogg"}})
         if (start.startsWith(signature))
@@ -51,10 +51,8 @@ std::mutex formatsLock;
 
 std::vector<Format> &formats() {
     // Never destroyed, since files may still be read while the program ends.
-    static auto &formats =
-        *new std::vector<Format>{formatWithExtension<RecordingFileM4A>(QStringLiteral("m4a")),
-            formatWithExtension<RecordingFileWAV>(QStringLiteral("wav")),
-            formatWithExtension<RecordingFileMP3>(QStringLiteral("mp3"))};
+    static auto &formats = *new std::vector<Format>{formatWithExtension<RecordingFileM4A>(u"m4a"_s),
+        formatWithExtension<RecordingFileWAV>(u"wav"_s), formatWithExtension<RecordingFileMP3>(u"mp3"_s)};
     return formats;
 }
 } // namespace
@@ -76,8 +74,7 @@ std::shared_ptr<RecordingFile> RecordingFile::recordingFileWithURL(const Url &ur
     };
     auto format = formatFor(url);
     // Many files are named after another format, which would write its metadata into their sound.
-    static const QStringList ownExtensions{
-        QStringLiteral("m4a"), QStringLiteral("wav"), QStringLiteral("mp3")};
+    static const QStringList ownExtensions{u"m4a"_s, u"wav"_s, u"mp3"_s};
     const QString extension = url.pathExtension().toLower();
     const QString fitting = ownExtensions.contains(extension) ? extensionOfContent(url.path()) : QString();
     if (!fitting.isNull() && fitting != extension)
@@ -88,7 +85,7 @@ std::shared_ptr<RecordingFile> RecordingFile::recordingFileWithURL(const Url &ur
 }
 
 bool RecordingFile::setFileTypeNotSupportedError(Error *error) {
-    return fail(error, Error(RecordingFileErrorDomain, 0, QStringLiteral("File type not supported")));
+    return fail(error, Error(RecordingFileErrorDomain, 0, u"File type not supported"_s));
 }
 
 bool RecordingFile::setFileNotFoundError(Error *error) {
@@ -192,7 +189,7 @@ bool RecordingFile::repairFile(const Keeper &keep, Error *error) {
                fail(error, Error::cocoa(CocoaError::FileLocking, path));
     };
     const auto isKept = [&] {
-        const QString other = folder + u"/Damaged"_qs, kept = other + u'/' + m_fileURL.lastPathComponent();
+        const QString other = folder + u"/Damaged"_s, kept = other + u'/' + m_fileURL.lastPathComponent();
         return !keep || (files.createFolder(other, false, {}, error) && files.keepFile(path, kept, error) &&
                             keep(Url::fromFilePath(kept, false), error));
     };

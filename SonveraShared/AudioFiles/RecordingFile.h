@@ -10,18 +10,17 @@
 #include <functional>
 #include <memory>
 
-inline const QString RecordingFileErrorDomain = QStringLiteral("RecordingFileErrorDomain");
+inline const QString RecordingFileErrorDomain = u"RecordingFileErrorDomain"_s;
 
-inline const QString RecordingFileAudioPropertyKeyFileModificationDate =
-    QStringLiteral("fileModificationDate");
-inline const QString RecordingFileAudioPropertyKeyFileSize = QStringLiteral("fileSize");
-inline const QString RecordingFileAudioPropertyKeyDuration = QStringLiteral("duration");
-inline const QString RecordingFileAudioPropertyKeySampleRate = QStringLiteral("sampleRate");
-inline const QString RecordingFileAudioPropertyKeyNumberOfChannels = QStringLiteral("numberOfChannels");
+inline const QString RecordingFileAudioPropertyKeyFileModificationDate = u"fileModificationDate"_s;
+inline const QString RecordingFileAudioPropertyKeyFileSize = u"fileSize"_s;
+inline const QString RecordingFileAudioPropertyKeyDuration = u"duration"_s;
+inline const QString RecordingFileAudioPropertyKeySampleRate = u"sampleRate"_s;
+inline const QString RecordingFileAudioPropertyKeyNumberOfChannels = u"numberOfChannels"_s;
 
-inline const QString RecordingFileMetadataKeyTitle = QStringLiteral("title");
-inline const QString RecordingFileMetadataKeyDate = QStringLiteral("date");
-inline const QString RecordingFileMetadataKeyUID = QStringLiteral("uid");
+inline const QString RecordingFileMetadataKeyTitle = u"title"_s;
+inline const QString RecordingFileMetadataKeyDate = u"date"_s;
+inline const QString RecordingFileMetadataKeyUID = u"uid"_s;
 
 /// Reads and writes what belongs to a memo inside its audio file; one subclass for each format.
 ///

@@ -6,16 +6,16 @@
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
 namespace {
-const QString ownKeySpace = QStringLiteral("com.vexmora.Sonvera");
-const QString titleKey = QStringLiteral("@nam");
-const QString dateKey = QStringLiteral("@day");
-const QString encoderKey = QStringLiteral("@too");
-const QString coverKey = QStringLiteral("covr");
-const QString dictionaryKey = QStringLiteral("infoDictionary");
-const QString identifiersKey = QStringLiteral("bookmarkIdentifiers");
+const QString ownKeySpace = u"com.vexmora.Sonvera"_s;
+const QString titleKey = u"@nam"_s;
+const QString dateKey = u"@day"_s;
+const QString encoderKey = u"@too"_s;
+const QString coverKey = u"covr"_s;
+const QString dictionaryKey = u"infoDictionary"_s;
+const QString identifiersKey = u"bookmarkIdentifiers"_s;
 // The roots of archives in old files.
-const QString dictionaryRoot = QStringLiteral("d");
-const QString identifiersRoot = QStringLiteral("a");
+const QString dictionaryRoot = u"d"_s;
+const QString identifiersRoot = u"a"_s;
 
 // A recording that was just begun has no sound, but no damage either.
 constexpr qint64 smallestDamagedFile = 2001;
@@ -169,7 +169,7 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
     };
     add(titleKey, metadata.value(RecordingFileMetadataKeyTitle));
     add(dateKey, metadata.value(RecordingFileMetadataKeyDate));
-    add(encoderKey, QStringLiteral("Sonvera"));
+    add(encoderKey, u"Sonvera"_s);
     setItem(items, {dictionaryKey, ownKeySpace, storedFormOf(metadata)});
     file->setMetadata(items);
     // In place: a new title must not cost writing the memo anew.

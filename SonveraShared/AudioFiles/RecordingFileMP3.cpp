@@ -18,7 +18,7 @@ const char *const dateFrame = "TDRC";
 const char *const encoderFrame = "TSSE";
 const char *const userFrame = "TXXX";
 constexpr qsizetype largestTag = (1 << 28) - 1;
-const QString dictionaryName = QStringLiteral("com.vexmora.Sonvera.infoDictionary");
+const QString dictionaryName = u"com.vexmora.Sonvera.infoDictionary"_s;
 
 QString textOf(const TagLib::String &text) {
     return QString::fromStdString(text.to8Bit(true));
@@ -91,7 +91,7 @@ void setMetadata(ID3Frames &tag, const QVariantMap &metadata, bool isDateNew) {
             set(isShort ? "TIM" : "TIME", time.toString(u"HHmm"));
         }
     }
-    set(isShort ? "TSS" : encoderFrame, QStringLiteral("Sonvera"));
+    set(isShort ? "TSS" : encoderFrame, u"Sonvera"_s);
     tag.removeUserText(dictionaryName);
     tag.addText(isShort ? "TXX" : userFrame, QString::fromUtf8(storedFormOf(metadata)), dictionaryName);
 }

@@ -13,8 +13,8 @@ constexpr quint32 dictionaryChunk = fourCharCode("SVif");
 constexpr quint32 bookmarksChunk = fourCharCode("SVbl");
 constexpr quint32 transcriptionChunk = fourCharCode("SVtr");
 // The roots of archives in old files.
-const QString dictionaryRoot = QStringLiteral("d");
-const QString bookmarksRoot = QStringLiteral("sa");
+const QString dictionaryRoot = u"d"_s;
+const QString bookmarksRoot = u"sa"_s;
 
 constexpr qint64 largestIntactFile = 4096;
 // Two places that are closer than this are one.
@@ -255,9 +255,8 @@ MP4Subtitle RecordingFileWAV::loadTranscriptionAndReturnError(Error *error) {
     if (!open(file, false, error))
         return {};
     QVariantMap dictionary = valueIn(file, transcriptionChunk, {}, error).toMap();
-    return dictionary.value(QStringLiteral("class")) == u"MP4Subtitle"_qs
-               ? MP4Subtitle::fromDictionary(dictionary)
-               : MP4Subtitle();
+    return dictionary.value(u"class"_s) == u"MP4Subtitle"_s ? MP4Subtitle::fromDictionary(dictionary)
+                                                            : MP4Subtitle();
 }
 
 bool RecordingFileWAV::saveTranscription(const MP4Subtitle &transcription, Error *error) {

@@ -66,7 +66,7 @@ QImage Bookmark::imageWithText() const {
         return picture;
     QString time = KTNSNumberFormatter::stringFromTimeInterval(position());
     return KTUIImageUtilities::imageWithText(
-        picture, m_text.isEmpty() ? time : time + QStringLiteral(": ") + m_text, Qt::white);
+        picture, m_text.isEmpty() ? time : time + u": "_s + m_text, Qt::white);
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingUID(const QString &uid) const {

@@ -64,7 +64,7 @@ public:
     Pointer bookmarkByChangingImageData(const QByteArray &data) const;
     Pointer bookmarkByChangingImage(const QImage &image) const;
 
-    static QString relativeImageFilePath() { return QStringLiteral("Images"); }
+    static QString relativeImageFilePath() { return u"Images"_s; }
     static QString absoluteImagesFilePath();
     /// Null for a null or empty name.
     static QString absoluteImageFilePathFromFileName(const QString &name);
@@ -86,7 +86,7 @@ public:
     /// "1:15 Intro", in one line.
     QString HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) const;
 
-    QString archivedClassName() const override { return QStringLiteral("Bookmark"); }
+    QString archivedClassName() const override { return u"Bookmark"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
     bool KT_initWithDictionary(const QVariantMap &dictionary) override;

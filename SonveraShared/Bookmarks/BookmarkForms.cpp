@@ -5,17 +5,17 @@
 #include "SonveraShared/Bookmarks/BookmarkList.h"
 
 namespace {
-const QString uidKey = QStringLiteral("uid");
-const QString timeKey = QStringLiteral("time");
-const QString valueKey = QStringLiteral("value");
-const QString timescaleKey = QStringLiteral("timescale");
-const QString positionKey = QStringLiteral("position");
-const QString textKey = QStringLiteral("description");
-const QString imageDataKey = QStringLiteral("imageData");
-const QString imageNameKey = QStringLiteral("image");
+const QString uidKey = u"uid"_s;
+const QString timeKey = u"time"_s;
+const QString valueKey = u"value"_s;
+const QString timescaleKey = u"timescale"_s;
+const QString positionKey = u"position"_s;
+const QString textKey = u"description"_s;
+const QString imageDataKey = u"imageData"_s;
+const QString imageNameKey = u"image"_s;
 // Of a time, when bookmarks were numbers with a dictionary.
-const QString oldNumberKey = QStringLiteral("KTNSNumberWithDictionaryNumber");
-const QString oldDictionaryKey = QStringLiteral("KTNSNumberWithDictionaryDictionary");
+const QString oldNumberKey = u"KTNSNumberWithDictionaryNumber"_s;
+const QString oldDictionaryKey = u"KTNSNumberWithDictionaryDictionary"_s;
 
 constexpr qint32 millisecondsPerSecond = 1000;
 
@@ -178,10 +178,10 @@ bool BookmarkList::KT_initWithDictionary(const QVariantMap &dictionary) {
 }
 
 QString BookmarkList::XMLString() const {
-    QString text = QStringLiteral("<array>");
+    QString text = u"<array>"_s;
     for (const auto &bookmark : bookmarks())
         text += bookmark->XMLString();
-    return text + QStringLiteral("</array>");
+    return text + u"</array>"_s;
 }
 
 BookmarkList::Pointer BookmarkList::bookmarkListWithXMLTreeNode(const KTNSXMLTreeNode &node) {

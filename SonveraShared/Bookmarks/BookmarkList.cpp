@@ -187,13 +187,12 @@ QString BookmarkList::joinedText() const {
         if (!bookmark->text().isNull())
             texts.append(bookmark->text());
     }
-    return texts.isEmpty() ? QString("") : texts.join(QStringLiteral("\n\n"));
+    return texts.isEmpty() ? QString("") : texts.join(u"\n\n"_s);
 }
 
 QString BookmarkList::description() const {
     QStringList descriptions;
     for (const auto &bookmark : bookmarks())
         descriptions.append(bookmark->description());
-    return format(
-        "<%@: %p; (%@)>", archivedClassName(), quintptr(this), descriptions.join(QStringLiteral(", ")));
+    return format("<%@: %p; (%@)>", archivedClassName(), quintptr(this), descriptions.join(u", "_s));
 }

@@ -12,7 +12,7 @@ public:
 
     /// Sorts the bookmarks.
     static Pointer listWithBookmarks(const QList<Bookmark::Pointer> &bookmarks);
-    QString objectsClass() const override { return QStringLiteral("Bookmark"); }
+    QString objectsClass() const override { return u"Bookmark"_s; }
     Bookmark::Pointer bookmarkAtIndex(qint64 index) const { return objectAtIndex<Bookmark>(index); }
     QList<Bookmark::Pointer> bookmarks() const;
     bool isEqual(const BookmarkList &other) const;
@@ -63,7 +63,7 @@ public:
     QString VTTStringForDuration(double duration) const;
     static Pointer bookmarkListWithVTT(const QString &text);
 
-    QString archivedClassName() const override { return QStringLiteral("BookmarkList"); }
+    QString archivedClassName() const override { return u"BookmarkList"_s; }
     bool KT_initWithDictionary(const QVariantMap &dictionary) override;
     /// Null when the node is no list.
     static Pointer bookmarkListWithXMLTreeNode(const KTNSXMLTreeNode &node);

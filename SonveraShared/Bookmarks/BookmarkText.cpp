@@ -11,14 +11,14 @@
 namespace {
 /// The digits at the start, with their sign; 0 without any.
 double leadingInteger(QStringView text) {
-    static const QRegularExpression pattern(QStringLiteral("^\\s*([+-]?\\d+)"));
+    static const QRegularExpression pattern(u"^\\s*([+-]?\\d+)"_s);
     return pattern.match(text.toString()).captured(1).toDouble();
 }
 
 /// "1:02:03.5" as seconds. The point may be a comma.
 double positionIn(const QString &time) {
     QStringList fields = time.split(u':');
-    static const QRegularExpression point(QStringLiteral("[.,]"));
+    static const QRegularExpression point(u"[.,]"_s);
     QStringList seconds = fields.takeLast().split(point);
     double position = 0;
     for (const QString &field : fields)
@@ -50,8 +50,8 @@ QStringList linesOf(const BookmarkList &list, bool withMilliseconds) {
 } // namespace
 
 QString inOneLine(const QString &text) {
-    static const QRegularExpression lineBreak(QStringLiteral("\r\n|[\n\r\\x{2028}\\x{2029}]"));
-    return QString(text).replace(lineBreak, QStringLiteral(" "));
+    static const QRegularExpression lineBreak(u"\r\n|[\n\r\\x{2028}\\x{2029}]"_s);
+    return QString(text).replace(lineBreak, u" "_s);
 }
 
 QString Bookmark::HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) const {
@@ -63,7 +63,7 @@ QString Bookmark::HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) co
 }
 
 QString BookmarkList::HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) const {
-    return linesOf(*this, withMilliseconds).join(QStringLiteral("<br/>"));
+    return linesOf(*this, withMilliseconds).join(u"<br/>"_s);
 }
 
 QString BookmarkList::textRepresentationIncludingMilliseconds(bool withMilliseconds) const {

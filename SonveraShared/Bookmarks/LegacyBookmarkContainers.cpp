@@ -3,12 +3,12 @@
 #include "Platform/Kernel/SystemLog.h"
 
 namespace {
-const QString minValueKey = QStringLiteral("minValue");
-const QString maxValueKey = QStringLiteral("maxValue");
-const QString toleranceKey = QStringLiteral("tolerancePercentage");
-const QString archivedMinValueKey = QStringLiteral("SortedArrayMinValue");
-const QString archivedMaxValueKey = QStringLiteral("SortedArrayMaxValue");
-const QString archivedToleranceKey = QStringLiteral("SortedArrayTolerancePercentage");
+const QString minValueKey = u"minValue"_s;
+const QString maxValueKey = u"maxValue"_s;
+const QString toleranceKey = u"tolerancePercentage"_s;
+const QString archivedMinValueKey = u"SortedArrayMinValue"_s;
+const QString archivedMaxValueKey = u"SortedArrayMaxValue"_s;
+const QString archivedToleranceKey = u"SortedArrayTolerancePercentage"_s;
 
 template <typename T>
 void registerArchivedClass() {
@@ -229,7 +229,7 @@ std::shared_ptr<BookmarkList> bookmarkListFromStoredObject(const QVariant &store
             auto old = make<Bookmark>();
             if (!old->KT_initWithDictionary(dictionary))
                 continue;
-            old->setImageFileName(dictionary.value(QStringLiteral("image")).toString());
+            old->setImageFileName(dictionary.value(u"image"_s).toString());
             converted.append(old->bookmarkByChangingPosition(number->doubleValue()));
         } else if (isNumber(element)) {
             converted.append(Bookmark::bookmarkWithPosition(element.toDouble(), {}));
@@ -248,9 +248,8 @@ void registerBookmarkClasses() {
     registerArchivedClass<SortedFloatArray>();
     registerArchivedClass<KTNSSortedFloatWithDescriptionArray>();
     registerArchivedClass<KTNSSortedFloatWithDictionaryArray>();
-    registerJSONClass<Bookmark>(QStringLiteral("Bookmark"));
-    registerJSONClass<BookmarkList>(QStringLiteral("BookmarkList"));
-    registerJSONClass<KTNSNumberWithDictionary>(QStringLiteral("KTNSNumberWithDictionary"));
-    registerJSONClass<KTNSSortedFloatWithDictionaryArray>(
-        QStringLiteral("KTNSSortedFloatWithDictionaryArray"));
+    registerJSONClass<Bookmark>(u"Bookmark"_s);
+    registerJSONClass<BookmarkList>(u"BookmarkList"_s);
+    registerJSONClass<KTNSNumberWithDictionary>(u"KTNSNumberWithDictionary"_s);
+    registerJSONClass<KTNSSortedFloatWithDictionaryArray>(u"KTNSSortedFloatWithDictionaryArray"_s);
 }

@@ -59,7 +59,7 @@ private:
 
 class KTNSSortedFloatArray : public SortedFloats {
 public:
-    QString archivedClassName() const override { return QStringLiteral("KTNSSortedFloatArray"); }
+    QString archivedClassName() const override { return u"KTNSSortedFloatArray"_s; }
 
 protected:
     std::shared_ptr<KTNSSortedArray> newInstance() const override {
@@ -70,7 +70,7 @@ protected:
 /// The oldest form.
 class KTSortedFloatArray : public SortedFloats {
 public:
-    QString archivedClassName() const override { return QStringLiteral("KTSortedFloatArray"); }
+    QString archivedClassName() const override { return u"KTSortedFloatArray"_s; }
 
 protected:
     std::shared_ptr<KTNSSortedArray> newInstance() const override {
@@ -80,7 +80,7 @@ protected:
 
 class SortedFloatArray : public SortedFloats {
 public:
-    QString archivedClassName() const override { return QStringLiteral("SortedFloatArray"); }
+    QString archivedClassName() const override { return u"SortedFloatArray"_s; }
 
 protected:
     std::shared_ptr<KTNSSortedArray> newInstance() const override {
@@ -121,9 +121,7 @@ public:
     QString descriptionForFloat(float value) const { return belongingTo(value).toString(); }
     void setDescription(const QString &description, float forFloat) { setBelonging(description, forFloat); }
 
-    QString archivedClassName() const override {
-        return QStringLiteral("KTNSSortedFloatWithDescriptionArray");
-    }
+    QString archivedClassName() const override { return u"KTNSSortedFloatWithDescriptionArray"_s; }
     bool initWith(ArchiveDecoder &decoder) override;
     ObjectPointer replacement() override;
 
@@ -149,10 +147,8 @@ public:
     Pointer objectsAfterFloat(float value) const;
     Pointer objectsBeforeFloat(float value) const;
 
-    QString objectsClass() const override { return QStringLiteral("KTNSNumberWithDictionary"); }
-    QString archivedClassName() const override {
-        return QStringLiteral("KTNSSortedFloatWithDictionaryArray");
-    }
+    QString objectsClass() const override { return u"KTNSNumberWithDictionary"_s; }
+    QString archivedClassName() const override { return u"KTNSSortedFloatWithDictionaryArray"_s; }
 
 protected:
     std::shared_ptr<KTNSSortedArray> newInstance() const override {

@@ -1,12 +1,12 @@
 #include "SonveraShared/Bookmarks/NumberWithValue.h"
 
 namespace {
-const QString numberKey = QStringLiteral("number");
-const QString dictionaryKey = QStringLiteral("dictionary");
+const QString numberKey = u"number"_s;
+const QString dictionaryKey = u"dictionary"_s;
 
 /// The archive's keys begin with the class: "KTNSNumberWithDictionaryNumber".
 QString numberKeyOf(const Archivable &object) {
-    return object.archivedClassName() + QStringLiteral("Number");
+    return object.archivedClassName() + u"Number"_s;
 }
 
 QString valueKeyOf(const Archivable &object) {

@@ -34,7 +34,7 @@ public:
     void init(const QVariant &number = {}, const QVariant &dictionary = {}) { set(number, dictionary); }
     QVariantMap dictionary() const { return m_value.toMap(); }
 
-    QString archivedClassName() const override { return QStringLiteral("KTNSNumberWithDictionary"); }
+    QString archivedClassName() const override { return u"KTNSNumberWithDictionary"_s; }
     bool initWith(ArchiveDecoder &decoder) override;
     bool KT_initWithDictionary(const QVariantMap &dictionary) override;
     QVariantMap KT_dictionaryRepresentationUsingManager(const KTNSJSONClassManager &manager) const override;
@@ -45,6 +45,6 @@ public:
     void init(const QVariant &number = {}, const QVariant &description = {}) { set(number, description); }
     QString description() const { return m_value.toString(); }
 
-    QString archivedClassName() const override { return QStringLiteral("KTNSNumberWithDescription"); }
+    QString archivedClassName() const override { return u"KTNSNumberWithDescription"_s; }
     bool initWith(ArchiveDecoder &decoder) override;
 };

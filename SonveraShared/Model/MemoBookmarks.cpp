@@ -117,7 +117,7 @@ QString MemoBookmarks::note(RecordingRow &row) const {
         row.fileBookmarks = archiveOf(*BookmarkList::listWithBookmarks(known));
         row.fileState = inFile.state;
     }
-    return QStringLiteral("").append(bookmarks->joinedText());
+    return u""_s.append(bookmarks->joinedText());
 }
 
 void MemoBookmarks::wereNoted(const RecordingRow &row) {

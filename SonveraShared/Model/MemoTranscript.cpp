@@ -27,10 +27,10 @@ QString MemoTranscript::note(RecordingRow &row) const {
         row.transcriptionEdits = m_edits;
         unsaved = m_unsaved;
         kept = m_changes.areThere() ? std::optional(m_unsaved) : m_ofFormerFile;
-        text = m_isKnownEmpty ? QStringLiteral("") : m_text;
+        text = m_isKnownEmpty ? u""_s : m_text;
     }
     if (kept)
-        row.unsavedTranscription = QStringLiteral("").append(kept->isNull() ? QString() : kept->VTTString());
+        row.unsavedTranscription = u""_s.append(kept->isNull() ? QString() : kept->VTTString());
     return unsaved.isNull() ? text : unsaved.formattedString();
 }
 
@@ -108,7 +108,7 @@ void MemoTranscript::setText(const QString &text) {
 }
 
 void MemoTranscript::wasSaved(const SVTranscription &transcription, quint64 changes) {
-    const QString text = QStringLiteral("").append(transcription.formattedString());
+    const QString text = u""_s.append(transcription.formattedString());
     const std::lock_guard lock(m_mutex);
     m_changes.wereSaved(changes);
     if (m_changes.areThere())

@@ -64,7 +64,7 @@ const QStringList &infoKeys();
 /// The keys of the values that the sound itself tells.
 const QStringList &audioKeys();
 /// Beside them: how long the sound of the file alone is, whatever parts the memo has.
-inline const QString ownFileDurationKey = QStringLiteral("ownFileDuration");
+inline const QString ownFileDurationKey = u"ownFileDuration"_s;
 
 /// Takes values of the right kind, but for the checked ones.
 void takeValues(const QVariantMap &values, RecordingRow &row);

@@ -8,11 +8,11 @@
 
 namespace {
 
-const QString uidKey = QStringLiteral("uid");
+const QString uidKey = u"uid"_s;
 
-const QString recordingStopped = QStringLiteral("RecordingStopped");
-const QString emptyAudioInput = QStringLiteral("EmptyAudioInput");
-const QString noBackgroundTimer = QStringLiteral("NoBackgroundTimer");
+const QString recordingStopped = u"RecordingStopped"_s;
+const QString emptyAudioInput = u"EmptyAudioInput"_s;
+const QString noBackgroundTimer = u"NoBackgroundTimer"_s;
 
 /// A memo's date that is no further away counts as now.
 bool liesAhead(const std::optional<Date> &date) {
@@ -20,7 +20,7 @@ bool liesAhead(const std::optional<Date> &date) {
 }
 
 QString identifierFor(const QString &uid) {
-    return QStringLiteral("Reminder-") + uid;
+    return u"Reminder-"_s + uid;
 }
 
 ScheduledNotice reminder(const QString &uid, const QString &body, Date date) {
@@ -43,7 +43,7 @@ void NotificationManager::init(const std::shared_ptr<NoticeSchedule> &notices) {
                               !KTNSLockCodesManager::sharedManager()
                                    ->lockCodeForCodeKey(KTUILockViewControllerCodeKey)
                                    .isEmpty();
-        return isSecret ? localizedText(QStringLiteral("Notification-Reminder")) : notice.text;
+        return isSecret ? localizedText(u"Notification-Reminder"_s) : notice.text;
     });
 }
 
@@ -175,19 +175,19 @@ void NotificationManager::scheduleNotice(const QString &identifier, const QStrin
 }
 
 void NotificationManager::scheduleRecordingStoppedNotification() {
-    scheduleNotice(recordingStopped, QStringLiteral("RecordingStopped"));
+    scheduleNotice(recordingStopped, u"RecordingStopped"_s);
 }
 
 void NotificationManager::scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(double seconds) {
-    scheduleNotice(recordingStopped, QStringLiteral("RecordingCrashStopped"), seconds);
+    scheduleNotice(recordingStopped, u"RecordingCrashStopped"_s, seconds);
 }
 
 void NotificationManager::scheduleEmptyAudioInputNotification() {
-    scheduleNotice(emptyAudioInput, QStringLiteral("Error_EmptyAudioInputMessage"));
+    scheduleNotice(emptyAudioInput, u"Error_EmptyAudioInputMessage"_s);
 }
 
 void NotificationManager::scheduleNoBackgroundTimerNotification() {
-    scheduleNotice(noBackgroundTimer, QStringLiteral("NoBgTimer"));
+    scheduleNotice(noBackgroundTimer, u"NoBgTimer"_s);
 }
 
 void NotificationManager::cancelRecordingStoppedNotification() {

@@ -9,26 +9,26 @@
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 
-const QString Recording::titleKey = QStringLiteral("title");
-const QString Recording::dateKey = QStringLiteral("date");
-const QString Recording::starKey = QStringLiteral("star");
-const QString Recording::durationKey = QStringLiteral("duration");
-const QString Recording::tagsKey = QStringLiteral("tags");
-const QString Recording::volumeKey = QStringLiteral("volume");
-const QString Recording::downloadedKey = QStringLiteral("downloaded");
-const QString Recording::reminderDateKey = QStringLiteral("reminderDate");
-const QString Recording::reminderActiveKey = QStringLiteral("reminderActive");
-const QString Recording::deletedKey = QStringLiteral("deleted");
-const QString Recording::totalProgressKey = QStringLiteral("totalProgress");
-const QString Recording::uploadProgressKey = QStringLiteral("uploadProgress");
-const QString Recording::fileNameKey = QStringLiteral("fileName");
-const QString Recording::lastPositionKey = QStringLiteral("lastPosition");
-const QString Recording::transcriptionTypeKey = QStringLiteral("transcriptionType");
-const QString Recording::sourceFileDescriptionsKey = QStringLiteral("sourceFileDescriptions");
-const QString Recording::fileSizeKey = QStringLiteral("fileSize");
-const QString Recording::volumeBoostPositionKey = QStringLiteral("volumeBoostPosition");
-const QString Recording::conversionDestinationURLKey = QStringLiteral("DestinationURL");
-const QString Recording::conversionReplacedURLsKey = QStringLiteral("ReplacedURLs");
+const QString Recording::titleKey = u"title"_s;
+const QString Recording::dateKey = u"date"_s;
+const QString Recording::starKey = u"star"_s;
+const QString Recording::durationKey = u"duration"_s;
+const QString Recording::tagsKey = u"tags"_s;
+const QString Recording::volumeKey = u"volume"_s;
+const QString Recording::downloadedKey = u"downloaded"_s;
+const QString Recording::reminderDateKey = u"reminderDate"_s;
+const QString Recording::reminderActiveKey = u"reminderActive"_s;
+const QString Recording::deletedKey = u"deleted"_s;
+const QString Recording::totalProgressKey = u"totalProgress"_s;
+const QString Recording::uploadProgressKey = u"uploadProgress"_s;
+const QString Recording::fileNameKey = u"fileName"_s;
+const QString Recording::lastPositionKey = u"lastPosition"_s;
+const QString Recording::transcriptionTypeKey = u"transcriptionType"_s;
+const QString Recording::sourceFileDescriptionsKey = u"sourceFileDescriptions"_s;
+const QString Recording::fileSizeKey = u"fileSize"_s;
+const QString Recording::volumeBoostPositionKey = u"volumeBoostPosition"_s;
+const QString Recording::conversionDestinationURLKey = u"DestinationURL"_s;
+const QString Recording::conversionReplacedURLsKey = u"ReplacedURLs"_s;
 
 void Recording::init(const std::shared_ptr<RecordingList> &list) {
     m_list = list;
@@ -108,7 +108,7 @@ void Recording::setUid(const QString &uid) {
         return;
     if (reminderDate())
         NotificationManager::sharedManager()->cancelReminderNotificationWithIdentifier(oldUid);
-    change(&RecordingRow::uid, uid, QStringLiteral("uid"));
+    change(&RecordingRow::uid, uid, u"uid"_s);
     identityDidChange();
     scheduleNotificationOrDueIfNeeded();
 }
@@ -166,7 +166,7 @@ double Recording::sampleRate() const {
 
 void Recording::setSampleRate(double rate) {
     if (duration() <= 0)
-        change(&RecordingRow::sampleRate, rate, QStringLiteral("sampleRate"), Row);
+        change(&RecordingRow::sampleRate, rate, u"sampleRate"_s, Row);
 }
 
 quint32 Recording::numberOfChannels() const {
@@ -178,7 +178,7 @@ quint32 Recording::numberOfChannels() const {
 
 void Recording::setNumberOfChannels(quint32 channels) {
     if (duration() <= 0)
-        change(&RecordingRow::numberOfChannels, channels, QStringLiteral("numberOfChannels"), Row);
+        change(&RecordingRow::numberOfChannels, channels, u"numberOfChannels"_s, Row);
 }
 
 void Recording::setNumberOfChannelsForce(quint32 channels) {

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds patience{1000};
-const QString editListKey = QStringLiteral("Array");
+const QString editListKey = u"Array"_s;
 
 constexpr const char *createRecordings =
     "CREATE TABLE recordings ( 'pk' INTEGER PRIMARY KEY, 'uid' CHAR(80), 'title' CHAR(32), 'fileName' "
@@ -138,10 +138,9 @@ QList<RecordingEdit> editsIn(const QVariantList &numbers) {
     return edits;
 }
 
-const QString wordsKey = QStringLiteral("words"), bookmarksKey = QStringLiteral("bookmarks"),
-              positionsKey = QStringLiteral("positions"), unsavedKey = QStringLiteral("unsaved"),
-              inFileKey = QStringLiteral("inFile"), fileStateKey = QStringLiteral("fileState"),
-              ownFileKey = QStringLiteral("ownFileDuration");
+const QString wordsKey = u"words"_s, bookmarksKey = u"bookmarks"_s, positionsKey = u"positions"_s,
+              unsavedKey = u"unsaved"_s, inFileKey = u"inFile"_s, fileStateKey = u"fileState"_s,
+              ownFileKey = u"ownFileDuration"_s;
 
 bool hasOwnFileDuration(const RecordingRow &row) {
     return !row.editList.isEmpty() && row.ownFileDuration > 0;
@@ -178,7 +177,7 @@ RecordingRow rowIn(sqlite3_stmt *row) {
         memo.ownFileDuration = all.value(ownFileKey).toDouble();
     }
     if (memo.title.isNull())
-        memo.title = QStringLiteral("No title");
+        memo.title = u"No title"_s;
     if (!memo.date)
         memo.date = Date(0);
     return memo;
@@ -282,9 +281,8 @@ struct RecordingDatabase::Connection {
         QStringList kept = columnsOf("recordings");
         kept.removeIf([&](const QString &name) { return !former.contains(name, Qt::CaseInsensitive); });
         const QString names = kept.join(u',');
-        result = execute(QStringLiteral("INSERT INTO recordings (%1) SELECT %1 FROM formerRecordings;"
-                                        "DROP TABLE formerRecordings;")
-                             .arg(names)
+        result = execute(u"INSERT INTO recordings (%1) SELECT %1 FROM formerRecordings;"
+                         "DROP TABLE formerRecordings;"_s.arg(names)
                              .toUtf8()
                              .constData());
         return result == SQLITE_DONE ? execute(fillUids) : result;
@@ -315,8 +313,8 @@ int RecordingDatabase::replaceDamaged() {
     systemLog("The memo database %@ is damaged and is set aside", m_path);
     if (!setAside(m_path))
         return SQLITE_CANTOPEN;
-    QFile::remove(m_path + QStringLiteral("-wal"));
-    QFile::remove(m_path + QStringLiteral("-shm"));
+    QFile::remove(m_path + u"-wal"_s);
+    QFile::remove(m_path + u"-shm"_s);
     return connect();
 }
 
@@ -340,7 +338,7 @@ bool RecordingDatabase::succeeded(int result, const char *failure, Error *error)
         return true;
     // A statement that finds no row ends well, and yet the memo isn't saved.
     const bool isMissing = result == SQLITE_NOTFOUND;
-    systemLog(failure, isMissing ? QStringLiteral("no such row") : SQLite::message(m_connection->handle()));
+    systemLog(failure, isMissing ? u"no such row"_s : SQLite::message(m_connection->handle()));
     return fail(error,
         isMissing ? Error::cocoa(CocoaError::FileNoSuchFile, m_path) : SQLite::errorFor(result, m_path));
 }
@@ -367,7 +365,7 @@ QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
 
 int RecordingDatabase::Connection::insert(RecordingRow &row) {
     const int result = run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)", {},
-        row.title.isNull() ? QStringLiteral("") : row.title, row.date, row.uid, row.ubiquitous);
+        row.title.isNull() ? u""_s : row.title, row.date, row.uid, row.ubiquitous);
     row.primaryKey = sqlite3_last_insert_rowid(handle());
     return result;
 }
@@ -441,9 +439,8 @@ bool RecordingDatabase::sync(quint64 change, Error *error) {
     const quint64 changes = m_changes;
     DiskFile log;
     Error problem;
-    if (log.open(m_path + QStringLiteral("-wal"), DiskFile::Mode::Reading, &problem)
-            ? !log.sync(&problem)
-            : !problem.isNoSuchFile())
+    if (log.open(m_path + u"-wal"_s, DiskFile::Mode::Reading, &problem) ? !log.sync(&problem)
+                                                                        : !problem.isNoSuchFile())
         return fail(error, problem);
     m_syncedChanges = changes;
     return true;

@@ -17,7 +17,7 @@ namespace {
 const QString uidKey = RecordingFileMetadataKeyUID;
 const QString sampleRateKey = RecordingFileAudioPropertyKeySampleRate;
 const QString numberOfChannelsKey = RecordingFileAudioPropertyKeyNumberOfChannels;
-const QString fingerprintKey = QStringLiteral("fingerprint");
+const QString fingerprintKey = u"fingerprint"_s;
 
 } // namespace
 

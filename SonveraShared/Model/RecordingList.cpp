@@ -64,7 +64,7 @@ void RecordingList::setSharedRecordingList(const Pointer &list) {
 }
 
 const std::shared_ptr<DispatchQueue> &RecordingList::listOperationQueue() {
-    static const auto queue = DispatchQueue::serial(QStringLiteral("Memo list"));
+    static const auto queue = DispatchQueue::serial(u"Memo list"_s);
     return queue;
 }
 
@@ -72,14 +72,14 @@ QString RecordingList::descriptionForRecordings(const QList<Recording::Pointer> 
     QStringList texts;
     for (const auto &recording : recordings)
         texts.append(format("\"%@\" (%@)", recording->title(), recording->uid()));
-    return texts.join(QStringLiteral(", "));
+    return texts.join(u", "_s);
 }
 
 void RecordingList::init() {
     KTNSSortedArray::init();
-    setObjectsClass(QStringLiteral("Recording"));
+    setObjectsClass(u"Recording"_s);
     setRecordingsSortingType(0);
-    m_presentedItemQueue = DispatchQueue::serial(QStringLiteral("Memo list's files"));
+    m_presentedItemQueue = DispatchQueue::serial(u"Memo list's files"_s);
 
     NotificationCenter &center = NotificationCenter::defaultCenter();
     m_settingsObservation =
@@ -374,7 +374,7 @@ void RecordingList::eraseAndRemoveRecordings(
 KTNSProgress::Pointer RecordingList::forceCommitRecordings() {
     const auto recordings = arrayCopy();
     auto progress = KTNSProgress::progress();
-    progress->setName(localizedText(QStringLiteral("SynchronizingFiles")));
+    progress->setName(localizedText(u"SynchronizingFiles"_s));
     progress->setMaxProgress(float(recordings.size()));
     MemoWork::fileOperationQueue()->async([progress, recordings] {
         float done = 0;

@@ -27,7 +27,7 @@ void readRenamedFile(Recording &recording) {
 KTNSProgress::Pointer RecordingList::startSynchronizing(const std::shared_ptr<DispatchQueue> &queue,
     const std::function<void(const KTNSProgress::Pointer &)> &work, KTNSProgress::Pointer *running) {
     auto progress = KTNSProgress::progress();
-    progress->setName(localizedText(QStringLiteral("SynchronizingFiles")));
+    progress->setName(localizedText(u"SynchronizingFiles"_s));
     if (running) {
         const std::lock_guard lock(monitor());
         if (*running)
@@ -71,8 +71,8 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
     const auto files = folder ? FileManager::defaultManager().filesInFolder(folder.path(), &error)
                               : std::optional<QList<FolderFile>>();
     if (!files) {
-        MemoWork::iCloudLogger()->error("Could not list %@ (%@)",
-            folder ? folder.path() : QStringLiteral("the cloud"), error.localizedDescription());
+        MemoWork::iCloudLogger()->error(
+            "Could not list %@ (%@)", folder ? folder.path() : u"the cloud"_s, error.localizedDescription());
         return present;
     }
     QList<KnownFile> known;
@@ -251,8 +251,7 @@ void RecordingList::claimLocalFolderIfWhole() {
         }))
         MemoFolders::claimLocalFolder();
     else if (!MemoFolders::isLocalFolderInReach() && !m_hasToldOfMissingFolder.exchange(true))
-        UserAlert{localizedText(QStringLiteral("NoMemoFolderTitle")),
-            localizedText(QStringLiteral("NoMemoFolderMessage")), {}}
+        UserAlert{localizedText(u"NoMemoFolderTitle"_s), localizedText(u"NoMemoFolderMessage"_s), {}}
             .present();
 }
 

@@ -123,7 +123,7 @@ RecordingDatabase::Pointer RecordingListWithDBStorage::database() const {
 
 bool RecordingListWithDBStorage::commitSynchronously(bool synchronously) {
     const auto lifecycle = AppLifecycle::shared();
-    const qint64 task = lifecycle->beginBackgroundTask(QStringLiteral("Saving memos"));
+    const qint64 task = lifecycle->beginBackgroundTask(u"Saving memos"_s);
     const auto commit = [recordings = index().recordings(), lifecycle, task, synchronously] {
         bool areAllSaved = true;
         // What must not be lost first: a file may be held for as long as a recording lasts.
@@ -154,7 +154,7 @@ void RecordingListWithDBStorage::optimizeWithCompletion(const std::function<void
         if (database)
             database->compact();
         KTAKAnalyticsHelper::logEvent(
-            u"Data/Vacuum"_qs, {.timeSince = begin, .handling = KTAKAnalyticsHelperParameterHandlingTime});
+            u"Data/Vacuum"_s, {.timeSince = begin, .handling = KTAKAnalyticsHelperParameterHandlingTime});
         if (completion)
             MainLoop::shared().post(completion);
     });

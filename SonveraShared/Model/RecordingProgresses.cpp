@@ -67,7 +67,7 @@ KTNSProgress::Pointer Recording::createAndSetDownloadProgressIfNeeded() {
         return nullptr;
     const auto progress =
         KTNSUbiquitousItemProgress::progressWithURL(url, KTNSUbiquitousItemProgress::Download);
-    progress->setName(::format(localizedText(QStringLiteral("SynchronizingFile")), url.lastPathComponent()));
+    progress->setName(::format(localizedText(u"SynchronizingFile"_s), url.lastPathComponent()));
     setProgress(Download, progress);
     return progress;
 }

@@ -34,17 +34,17 @@ QList<Url> Recording::URLsForResourcesIncludingRecording(bool includingRecording
     const auto bookmarks = this->bookmarks();
     const QString title = this->title();
     if (!bookmarks->isEmpty())
-        addFile(files, hasText ? title + u'_' : title, QStringLiteral("vtt"),
+        addFile(files, hasText ? title + u'_' : title, u"vtt"_s,
             bookmarks->VTTStringForDuration(duration()).toUtf8());
     for (const auto &bookmark : bookmarks->bookmarks()) {
         QBuffer picture;
         picture.open(QBuffer::WriteOnly);
         if (bookmark->isImageAvailable() && bookmark->imageWithText().save(&picture, "JPEG", jpegQuality))
-            addFile(files, title + u'-' + bookmark->HTMLDescriptionIncludingMilliseconds(false),
-                QStringLiteral("jpg"), picture.data());
+            addFile(files, title + u'-' + bookmark->HTMLDescriptionIncludingMilliseconds(false), u"jpg"_s,
+                picture.data());
     }
     if (hasText)
-        addFile(files, title, QStringLiteral("vtt"), transcription.VTTString().toUtf8());
+        addFile(files, title, u"vtt"_s, transcription.VTTString().toUtf8());
     return files;
 }
 
@@ -121,14 +121,14 @@ QStringList Recording::updateInfo(const RecordingRow &theirs, const BookmarkList
         if (!isSame)
             names.append(localizedText(key));
     };
-    add(mergeBookmarks(bookmarks), QStringLiteral("Bookmarks"));
-    add(title() == theirs.title, QStringLiteral("RecordingIdName"));
+    add(mergeBookmarks(bookmarks), u"Bookmarks"_s);
+    add(title() == theirs.title, u"RecordingIdName"_s);
     // Files keep milliseconds.
     const auto one = date(), another = theirs.date;
     const bool isSameDate = one && another ? std::abs(one->secondsSince(*another)) < 0.001 : one == another;
-    add(isSameDate, QStringLiteral("RecordingIdDate"));
-    add(downloaded() == theirs.downloaded, QStringLiteral("RecordingIdDownloaded"));
-    add(star() == theirs.star, QStringLiteral("RecordingIdStar"));
-    add(reminderDate() == theirs.reminderDate, QStringLiteral("RecordingIdReminder"));
+    add(isSameDate, u"RecordingIdDate"_s);
+    add(downloaded() == theirs.downloaded, u"RecordingIdDownloaded"_s);
+    add(star() == theirs.star, u"RecordingIdStar"_s);
+    add(reminderDate() == theirs.reminderDate, u"RecordingIdReminder"_s);
     return names;
 }

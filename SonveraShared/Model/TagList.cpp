@@ -7,11 +7,11 @@
 
 #include <algorithm>
 
-const QString TagList::countKey = QStringLiteral("count");
+const QString TagList::countKey = u"count"_s;
 
 namespace {
 
-const QString storedKey = QStringLiteral("TagArray");
+const QString storedKey = u"TagArray"_s;
 
 QString comparable(const QString &tag) {
     return foldedText(tag, IgnoreCase | IgnoreDiacritics);
@@ -83,7 +83,7 @@ QString TagList::stringFromTags(const QStringList &tags) {
     QStringList texts;
     for (const QString &tag : tags)
         texts.append(KT_stringByAddingBackslashEscapesAndDelimiter(tag, u'"'));
-    return texts.join(QStringLiteral(", "));
+    return texts.join(u", "_s);
 }
 
 std::optional<QStringList> TagList::tagsFromString(const QString &string) {
@@ -105,7 +105,7 @@ std::optional<QStringList> TagList::tagsFromString(const QString &string) {
 }
 
 QString TagList::descriptionForStringWithTags(const QString &string) {
-    return tagsFromString(string).value_or(QStringList()).join(QStringLiteral(", "));
+    return tagsFromString(string).value_or(QStringList()).join(u", "_s);
 }
 
 bool TagList::stringContainsTag(const QString &string, const QString &tag) {
@@ -143,7 +143,6 @@ TagList::Search TagList::scannString(const QString &string) {
         KT_scanString(scanner, &tag, u'[', u']');
         search.tags.append(KT_stringByReplacingBackslashEscapesAndDelimiters(tag));
     }
-    search.text.replace(QStringLiteral("\\["), QStringLiteral("["))
-        .replace(QStringLiteral("\\]"), QStringLiteral("]"));
+    search.text.replace(u"\\["_s, u"["_s).replace(u"\\]"_s, u"]"_s);
     return search;
 }

@@ -5,7 +5,7 @@
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
-const QString memosPath = QStringLiteral("/memos/");
+const QString memosPath = u"/memos/"_s;
 
 UserActivity titledActivity(const QString &partialType, const QString &title) {
     UserActivity activity = UserActivityManager::activityWithPartialType(partialType);
@@ -38,7 +38,7 @@ QVariantMap UserActivityManager::userInfoForOpenUIDActivity(
     if (uid.isEmpty())
         return {};
     QVariantMap info{{UserActivityManagerActivityDocumentURL,
-                         u"sonvera://"_qs + memosPath + percentEncoded(uid, UrlCharacters::unreserved)},
+                         u"sonvera://"_s + memosPath + percentEncoded(uid, UrlCharacters::unreserved)},
         {UserActivityManagerActivityEditing, editing},
         {UserActivityManagerActivityFormat, UserActivityManagerActivityCurrentFormat}};
     if (position >= 0 && position <= recording.duration())
@@ -60,31 +60,31 @@ QString UserActivityManager::uidOfOpenUIDActivity(const UserActivity &activity) 
 
 UserActivity UserActivityManager::createRecordingActivity() {
     return titledActivity(
-        UserActivityManagerPartialTypeCreateRecording, localizedText(u"BlankRecordingButtonTitle"_qs));
+        UserActivityManagerPartialTypeCreateRecording, localizedText(u"BlankRecordingButtonTitle"_s));
 }
 
 UserActivity UserActivityManager::listActivity() {
-    return titledActivity(UserActivityManagerPartialTypeListRecordings, localizedText(u"RecordingsTitle"_qs));
+    return titledActivity(UserActivityManagerPartialTypeListRecordings, localizedText(u"RecordingsTitle"_s));
 }
 
 UserActivity UserActivityManager::playActivity() {
-    return titledActivity(UserActivityManagerPartialTypePlay, localizedText(u"PlayButtonTitle"_qs));
+    return titledActivity(UserActivityManagerPartialTypePlay, localizedText(u"PlayButtonTitle"_s));
 }
 
 UserActivity UserActivityManager::recordActivity() {
-    return titledActivity(UserActivityManagerPartialTypeRecord, localizedText(u"RecordButtonTitle"_qs));
+    return titledActivity(UserActivityManagerPartialTypeRecord, localizedText(u"RecordButtonTitle"_s));
 }
 
 UserActivity UserActivityManager::pauseActivity() {
-    return titledActivity(UserActivityManagerPartialTypePause, localizedText(u"PauseButtonTitle"_qs));
+    return titledActivity(UserActivityManagerPartialTypePause, localizedText(u"PauseButtonTitle"_s));
 }
 
 UserActivity UserActivityManager::previousActivity() {
-    return titledActivity(UserActivityManagerPartialTypePrevious, localizedText(u"Previous bookmark"_qs));
+    return titledActivity(UserActivityManagerPartialTypePrevious, localizedText(u"Previous bookmark"_s));
 }
 
 UserActivity UserActivityManager::nextActivity() {
-    return titledActivity(UserActivityManagerPartialTypeNext, localizedText(u"Next bookmark"_qs));
+    return titledActivity(UserActivityManagerPartialTypeNext, localizedText(u"Next bookmark"_s));
 }
 
 QList<UserActivity> UserActivityManager::updateSuggestedSiriShortcuts() {

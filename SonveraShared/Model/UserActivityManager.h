@@ -15,25 +15,25 @@ struct UserActivity {
 };
 
 // Partial types
-inline const QString UserActivityManagerPartialTypeCreateRecording = QStringLiteral("create");
-inline const QString UserActivityManagerPartialTypeListRecordings = QStringLiteral("list");
-inline const QString UserActivityManagerPartialTypeOpenUID = QStringLiteral("open.uid");
-inline const QString UserActivityManagerPartialTypePlay = QStringLiteral("audio.play");
-inline const QString UserActivityManagerPartialTypeRecord = QStringLiteral("audio.record");
-inline const QString UserActivityManagerPartialTypePause = QStringLiteral("audio.pause");
+inline const QString UserActivityManagerPartialTypeCreateRecording = u"create"_s;
+inline const QString UserActivityManagerPartialTypeListRecordings = u"list"_s;
+inline const QString UserActivityManagerPartialTypeOpenUID = u"open.uid"_s;
+inline const QString UserActivityManagerPartialTypePlay = u"audio.play"_s;
+inline const QString UserActivityManagerPartialTypeRecord = u"audio.record"_s;
+inline const QString UserActivityManagerPartialTypePause = u"audio.pause"_s;
 /// Bookmarks, like the next one.
-inline const QString UserActivityManagerPartialTypePrevious = QStringLiteral("audio.previous");
-inline const QString UserActivityManagerPartialTypeNext = QStringLiteral("audio.next");
+inline const QString UserActivityManagerPartialTypePrevious = u"audio.previous"_s;
+inline const QString UserActivityManagerPartialTypeNext = u"audio.next"_s;
 
 // What the user info of an open memo holds
 /// The memo's address: "sonvera:///memos/" and its uid.
-inline const QString UserActivityManagerActivityDocumentURL = QStringLiteral("NSUserActivityDocumentURL");
+inline const QString UserActivityManagerActivityDocumentURL = u"NSUserActivityDocumentURL"_s;
 /// Seconds; missing for none.
-inline const QString UserActivityManagerActivityPosition = QStringLiteral("position");
+inline const QString UserActivityManagerActivityPosition = u"position"_s;
 /// Whether it's shown for recording and editing.
-inline const QString UserActivityManagerActivityEditing = QStringLiteral("editing");
-inline const QString UserActivityManagerActivityFormat = QStringLiteral("format");
-inline const QString UserActivityManagerActivityCurrentFormat = QStringLiteral("1.0.0");
+inline const QString UserActivityManagerActivityEditing = u"editing"_s;
+inline const QString UserActivityManagerActivityFormat = u"format"_s;
+inline const QString UserActivityManagerActivityCurrentFormat = u"1.0.0"_s;
 
 /// Names and builds the activities that the application understands.
 namespace UserActivityManager {

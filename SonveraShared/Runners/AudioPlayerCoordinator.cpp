@@ -8,7 +8,7 @@ constexpr double StateInterval = 0.1;
 }
 
 void AudioPlayerCoordinator::init(const Controller &presenter, const Url &fileURL, Completion completion) {
-    AudioRunnerCoordinator::init(presenter, u"AudioPlayerViewController"_qs, fileURL, std::move(completion));
+    AudioRunnerCoordinator::init(presenter, u"AudioPlayerViewController"_s, fileURL, std::move(completion));
 }
 
 void AudioPlayerCoordinator::openRunner(const Url &url, std::function<void(const Opened &)> completion) {

@@ -4,8 +4,7 @@
 
 void AudioRecorderCoordinator::init(const Controller &presenter, const Url &fileURL,
     const AudioFileMetadata &metadata, Completion completion) {
-    AudioRunnerCoordinator::init(
-        presenter, u"AudioRecorderViewController"_qs, fileURL, std::move(completion));
+    AudioRunnerCoordinator::init(presenter, u"AudioRecorderViewController"_s, fileURL, std::move(completion));
     setAudioMetadata(metadata, true);
 }
 

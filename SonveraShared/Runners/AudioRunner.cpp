@@ -94,7 +94,7 @@ void AudioFilePlayer::init(const Url &url, std::unique_ptr<AudioSource> sound) {
     m_player = make<AudioPlayer>();
     m_player->replaceItem(std::move(sound));
     // Posted: not while the player is still at work.
-    m_rateObservation = m_player->observe(u"rate"_qs, postedWhileAlive(this, [](AudioFilePlayer &self) {
+    m_rateObservation = m_player->observe(u"rate"_s, postedWhileAlive(this, [](AudioFilePlayer &self) {
         if (self.m_rateChanged)
             self.m_rateChanged(self.m_player->error());
     }));

@@ -46,7 +46,7 @@ void AudioRunnerCoordinator::init(const Controller &presenter, const QString &co
 }
 
 const std::shared_ptr<DispatchQueue> &AudioRunnerCoordinator::fileOperationQueue() {
-    static const auto queue = DispatchQueue::serial(u"File Operation Queue"_qs);
+    static const auto queue = DispatchQueue::serial(u"File Operation Queue"_s);
     return queue;
 }
 
@@ -347,7 +347,7 @@ void AudioRunnerCoordinator::renameAudioFile() {
         suggestions << title;
     if (suggestions.isEmpty()) {
         const QString format = UserDefaults::defaultRecordingTitle();
-        suggestions << (format.isEmpty() ? u"$y-$M-$d $h:$m"_qs : format);
+        suggestions << (format.isEmpty() ? u"$y-$M-$d $h:$m"_s : format);
     }
     m_rename = make<KTUITextSelectorCoordinator>(controller(), suggestions, QVariant(m_metadata.title),
         whileAlive(this, [](AudioRunnerCoordinator &self, const QVariant &value,
@@ -420,7 +420,7 @@ void AudioRunnerCoordinator::beginSave() {
     m_save = save;
     save->changes = std::exchange(m_unsaved, {});
     save->time = m_runner ? m_runner->currentTime() : MediaTime::zero();
-    save->backgroundTask = AppLifecycle::shared()->beginBackgroundTask(u"Saving a title"_qs);
+    save->backgroundTask = AppLifecycle::shared()->beginBackgroundTask(u"Saving a title"_s);
     closeRunner();
     fileOperationQueue()->async([self = sharedFrom(this), save] {
         save->target = placeForTitle(*save);

@@ -13,9 +13,9 @@
 namespace {
 using Account = KTACAccount::Pointer;
 
-const QString configurationKey = QStringLiteral("com.apple.configuration.managed");
+const QString configurationKey = u"com.apple.configuration.managed"_s;
 /// The identifiers of provided accounts begin so.
-const QString providedMark = QStringLiteral("M:");
+const QString providedMark = u"M:"_s;
 
 void postChangeOf(const QString &key) {
     NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification, nullptr,
@@ -36,27 +36,27 @@ public:
         if (m_isApplying || configuration.isEmpty() || valuesEqual(configuration, m_latest))
             return;
         m_latest = configuration;
-        const QVariant format = configuration.value(QStringLiteral("Format"));
+        const QVariant format = configuration.value(u"Format"_s);
         if (isText(format) && QVersionNumber::fromString(format.toString()).normalized() > QVersionNumber(1))
             return;
-        const QVariant version = configuration.value(QStringLiteral("Version"));
-        m_version = isText(version) ? version.toString() : QStringLiteral("");
+        const QVariant version = configuration.value(u"Version"_s);
+        m_version = isText(version) ? version.toString() : u""_s;
         const QVariant applied =
             UserDefaults::standardUserDefaults().value(UserDefaults::managedDefaultsVersion.key());
         if (isText(version) && isText(applied) && applied.toString() == m_version)
             return;
         m_isApplying = true;
-        apply(configuration.value(QStringLiteral("Accounts")).toMap());
+        apply(configuration.value(u"Accounts"_s).toMap());
     }
 
 private:
     void apply(const QVariantMap &accounts) {
-        const auto editable = booleanOf(accounts.value(QStringLiteral("Editable")));
+        const auto editable = booleanOf(accounts.value(u"Editable"_s));
         if (editable) {
             UserDefaults::setAccountListEditable(*editable);
             postChangeOf(UserDefaults::isAccountListEditable.key());
         }
-        const QVariant list = accounts.value(QStringLiteral("List"));
+        const QVariant list = accounts.value(u"List"_s);
         if (!isList(list))
             return end(true, true);
         // Servers may take their time to answer.
@@ -69,7 +69,7 @@ private:
                 const QVariantMap values = entry.toMap();
                 const Account account = KTACAccount::accountWithDictionary(values);
                 account->setIdentifier(providedMark + account->identifier());
-                const bool isChecked = booleanOf(values.value(QStringLiteral("Validate"))).value_or(true);
+                const bool isChecked = booleanOf(values.value(u"Validate"_s)).value_or(true);
                 if (isChecked)
                     account->takeTypeFromServerAddress();
                 const Account checked = account->copy();
@@ -104,7 +104,7 @@ private:
                 m_latest.clear();
                 applyIfNew();
             });
-        if (isList(m_latest.value(QStringLiteral("Accounts")).toMap().value(QStringLiteral("List"))))
+        if (isList(m_latest.value(u"Accounts"_s).toMap().value(u"List"_s)))
             postChangeOf(KTACAccountStoreUserDefaultsKey);
         applyIfNew();
     }

@@ -23,7 +23,7 @@ QString textFor(const Placeholder &placeholder, Date now) {
         return DatePattern(QString::fromUtf16(placeholder.pattern)).text(now);
     switch (placeholder.name[0].unicode()) {
     case u'$':
-        return QStringLiteral("$");
+        return u"$"_s;
     case u'N':
         return QString::number(UserDefaults::createdRecordingsDailyCount());
     case u'n':
@@ -52,5 +52,5 @@ QString titleFromFormat(const QString &format) {
 QString defaultTitle() {
     const QString title = titleFromFormat(UserDefaults::defaultRecordingTitle());
     // Nobody could tell memos without titles apart.
-    return title.trimmed().isEmpty() ? titleFromFormat(QStringLiteral("$y-$M-$d $h:$m")) : title;
+    return title.trimmed().isEmpty() ? titleFromFormat(u"$y-$M-$d $h:$m"_s) : title;
 }

@@ -5,7 +5,7 @@
 
 namespace {
 
-const QString dailyCountKey = QStringLiteral("CreatedRecordingsDailyCount");
+const QString dailyCountKey = u"CreatedRecordingsDailyCount"_s;
 
 Defaults &store() {
     return UserDefaults::standardUserDefaults();
@@ -17,8 +17,7 @@ Defaults &UserDefaults::standardUserDefaults() {
     static Defaults &prepared = []() -> Defaults & {
         Defaults &defaults = Defaults::standard();
         defaults.keepSecret(webDAVPassword.key());
-        defaults.registerDefaults(
-            defaultSettingsFromDescription(settingsDescriptionFromFile(QStringLiteral("Root"))));
+        defaults.registerDefaults(defaultSettingsFromDescription(settingsDescriptionFromFile(u"Root"_s)));
         return defaults;
     }();
     return prepared;

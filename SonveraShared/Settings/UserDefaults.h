@@ -29,9 +29,7 @@ public:
     static qint64 createdRecordingsDailyCount();
     static void incrementCreatedRecordingsDailyCount();
     /// The extension of new files.
-    static QString newRecordingFormat() {
-        return isCompressNewRecordings() ? QStringLiteral("m4a") : QStringLiteral("wav");
-    }
+    static QString newRecordingFormat() { return isCompressNewRecordings() ? u"m4a"_s : u"wav"_s; }
 
 #define SETTING(Type, reader, writer, key)                                                                   \
     static constexpr Setting<Type> reader{u##key, &UserDefaults::standardUserDefaults};                      \

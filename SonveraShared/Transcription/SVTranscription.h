@@ -3,7 +3,7 @@
 #include "MPEG4/MP4Subtitle.h"
 
 /// The key under which an editor keeps the number of the segment that a piece of text comes from.
-inline const QString SVTranscriptionSegmentAttributeKey = QStringLiteral("KTSegment");
+inline const QString SVTranscriptionSegmentAttributeKey = u"KTSegment"_s;
 
 /// The same words and times as in an audio file.
 using SVTranscriptionSegment = MP4SubtitleSegment;

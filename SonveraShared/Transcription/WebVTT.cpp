@@ -5,22 +5,20 @@
 
 namespace {
 // What stands for an empty line of a text, since a real one ends the cue.
-const QString emptyLine = QStringLiteral("<br/>");
-const QString arrow = QStringLiteral("-->");
+const QString emptyLine = u"<br/>"_s;
+const QString arrow = u"-->"_s;
 
 /// What WebVTT would take for its own.
 QString escaped(QString text) {
-    return text.replace(u'&', QStringLiteral("&amp;"))
-        .replace(u'<', QStringLiteral("&lt;"))
-        .replace(u'>', QStringLiteral("&gt;"));
+    return text.replace(u'&', u"&amp;"_s).replace(u'<', u"&lt;"_s).replace(u'>', u"&gt;"_s);
 }
 
 /// Files of older versions hold the letters themselves, which stay as they are.
 QString unescaped(QString text) {
-    return text.replace(QStringLiteral("&nbsp;"), QStringLiteral("\u00a0"))
-        .replace(QStringLiteral("&lt;"), QStringLiteral("<"))
-        .replace(QStringLiteral("&gt;"), QStringLiteral(">"))
-        .replace(QStringLiteral("&amp;"), QStringLiteral("&"));
+    return text.replace(u"&nbsp;"_s, u"\u00a0"_s)
+        .replace(u"&lt;"_s, u"<"_s)
+        .replace(u"&gt;"_s, u">"_s)
+        .replace(u"&amp;"_s, u"&"_s);
 }
 
 QString timeText(double seconds) {
@@ -32,7 +30,7 @@ QString timeText(double seconds) {
 /// Hours may be missing. Anything that isn't a time reads 0.
 double timeIn(const QString &text) {
     static const QRegularExpression pattern(
-        QStringLiteral("^\\s*(?:(\\d+):)?(\\d+):(\\d+)(?:[.,](\\d{1,3})\\d*)?(?:\\s|$)"));
+        u"^\\s*(?:(\\d+):)?(\\d+):(\\d+)(?:[.,](\\d{1,3})\\d*)?(?:\\s|$)"_s);
     auto match = pattern.match(text);
     if (!match.hasMatch())
         return 0;
@@ -42,7 +40,7 @@ double timeIn(const QString &text) {
 } // namespace
 
 QString SVTranscription::VTTString() const {
-    QString text = QStringLiteral("WEBVTT\n\n");
+    QString text = u"WEBVTT\n\n"_s;
     for (const SVTranscriptionSegment &segment : segments()) {
         if (segment.substring.isEmpty())
             continue;
@@ -52,13 +50,13 @@ QString SVTranscription::VTTString() const {
         }
         text += format("%@ --> %@\n", timeText(segment.timestamp),
                     timeText(segment.timestamp + segment.duration)) +
-                lines.join(u'\n') + QStringLiteral("\n\n");
+                lines.join(u'\n') + u"\n\n"_s;
     }
     return text;
 }
 
 SVTranscription SVTranscription::transcriptionForVTTString(const QString &text) {
-    static const QRegularExpression lineBreak(QStringLiteral("\r\n|\n|\r"));
+    static const QRegularExpression lineBreak(u"\r\n|\n|\r"_s);
     QList<SVTranscriptionSegment> segments;
     bool isInCue = false;
     QStringList lines;

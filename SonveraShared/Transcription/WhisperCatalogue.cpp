@@ -8,7 +8,7 @@
 #include <QLocale>
 
 namespace {
-const QString engine = QStringLiteral("whisper");
+const QString engine = u"whisper"_s;
 
 /// The languages that whisper knows, by how well it understands them.
 const QStringList &knownLanguages() {
@@ -17,7 +17,7 @@ const QStringList &knownLanguages() {
         u"bg "
         "lt la mi ml cy sk te fa lv bn sr az sl kn et mk br eu is hy ne mn bs kk sq sw gl mr pa si km sn yo "
         "so af "
-        "oc ka be tg sd gu am yi lo uz fo ht ps tk nn mt sa lb my bo tl mg as tt haw ln ha ba jw su yue"_qs
+        "oc ka be tg sd gu am yi lo uz fo ht ps tk nn mt sa lb my bo tl mg as tt haw ln ha ba jw su yue"_s
             .split(u' ');
     return languages;
 }
@@ -29,11 +29,11 @@ QStringList preferredLanguages() {
         QString language = locale.section(u'-', 0, 0);
         // Whisper's names for these differ.
         if (language == u"nb")
-            language = u"no"_qs;
+            language = u"no"_s;
         else if (language == u"jv")
-            language = u"jw"_qs;
+            language = u"jw"_s;
         else if (language == u"fil")
-            language = u"tl"_qs;
+            language = u"tl"_s;
         if (knownLanguages().contains(language) && !languages.contains(language))
             languages.append(language);
     }
@@ -65,7 +65,7 @@ public:
     }
     QString language() const override { return m_language; }
     QString title() const override {
-        return m_downloadable ? localizedText(u"WhisperModel-"_qs + m_model) : m_model;
+        return m_downloadable ? localizedText(u"WhisperModel-"_s + m_model) : m_model;
     }
     bool isPrepared() override { return !WhisperModels::path(m_model).isNull(); }
     qint64 preparationSize() const override { return m_downloadable ? m_downloadable->size : 0; }
@@ -134,5 +134,5 @@ qsizetype WhisperCatalogue::numberOfPreferredLanguages() const {
 }
 
 QString WhisperCatalogue::defaultServiceIdentifier() const {
-    return QStringList{engine, preferredLanguages().first(), u"small"_qs}.join(u'_');
+    return QStringList{engine, preferredLanguages().first(), u"small"_s}.join(u'_');
 }

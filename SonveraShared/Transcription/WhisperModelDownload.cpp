@@ -12,10 +12,10 @@
 #include <QCryptographicHash>
 
 namespace {
-const QString publicModels = QStringLiteral("https://huggingface.co/ggerganov/whisper.cpp/resolve/main");
+const QString publicModels = u"https://huggingface.co/ggerganov/whisper.cpp/resolve/main"_s;
 
 Error wrongFile() {
-    return Error(u"SVTranscriptionErrorDomain"_qs, 3, localizedText(u"Error-TranscriptionWrongModel"_qs));
+    return Error(u"SVTranscriptionErrorDomain"_s, 3, localizedText(u"Error-TranscriptionWrongModel"_s));
 }
 
 /// One model on its way. Works on a thread that may wait.
@@ -24,8 +24,8 @@ public:
     Download(const WhisperModel &model, const KTNSProgress::Pointer &progress)
         : m_model(model)
         , m_progress(progress)
-        , m_path(WhisperModels::folder() + u"/ggml-"_qs + model.name + u".bin"_qs)
-        , m_part(m_path + u".part"_qs) {}
+        , m_path(WhisperModels::folder() + u"/ggml-"_s + model.name + u".bin"_s)
+        , m_part(m_path + u".part"_s) {}
 
     void cancel() {
         const std::lock_guard lock(m_mutex);
@@ -70,13 +70,13 @@ private:
 
     /// Gets the whole file into `m_fetched`, in pieces, so that little is lost when the connection breaks.
     bool fetch(Error *error) {
-        const QVariant setting = KTLibrarySettings::sharedSettings().objectForKey(u"WhisperModelsURL"_qs);
+        const QVariant setting = KTLibrarySettings::sharedSettings().objectForKey(u"WhisperModelsURL"_s);
         QString folder = setting.toString().isEmpty() ? publicModels : setting.toString();
         while (folder.endsWith(u'/'))
             folder.chop(1);
-        const QString name = folder + u"/ggml-"_qs + m_model.name;
+        const QString name = folder + u"/ggml-"_s + m_model.name;
         Error problem;
-        for (const QString &address : {name + u".bin"_qs, name + u".zip"_qs}) {
+        for (const QString &address : {name + u".bin"_s, name + u".zip"_s}) {
             problem = {};
             if (fetch(Url::fromString(address), &problem))
                 return true;
@@ -114,10 +114,10 @@ private:
                 return fetchWhole(url, error);
             if (status == 404)
                 return fail(error,
-                    Error::url(UrlError::FileDoesNotExist, localizedText(u"Error-TranscriptionNoModel"_qs)));
+                    Error::url(UrlError::FileDoesNotExist, localizedText(u"Error-TranscriptionNoModel"_s)));
             if (status >= 400)
                 return fail(error,
-                    Error::url(UrlError::BadServerResponse, localizedText(u"Error-TranscriptionServer"_qs)));
+                    Error::url(UrlError::BadServerResponse, localizedText(u"Error-TranscriptionServer"_s)));
             if (status == 206 && startOf(answer->response) == here) {
                 if (const qint64 said = totalOf(answer->response); total >= 0 && said != total)
                     return fail(error, Error::url(UrlError::BadServerResponse));
@@ -163,7 +163,7 @@ private:
     /// From a server that only gives whole files. Maybe it's none, but the login page of a network: what came
     /// before stays.
     bool fetchWhole(const Url &url, Error *error) {
-        m_fetched = m_path + u".whole"_qs;
+        m_fetched = m_path + u".whole"_s;
         const HttpTransferOptions options = {.request = requestFor(url), .destinationFile = m_fetched};
         const auto answer = transfer(options, 0, false);
         if (m_progress->isCanceled())
@@ -173,13 +173,13 @@ private:
 
     std::shared_ptr<Answer> fetchPiece(const Url &url, qint64 from) {
         HttpTransferOptions options = {.request = requestFor(url)};
-        options.request.headers.set(u"Range"_qs, u"bytes=%1-%2"_qs.arg(from).arg(from + Piece - 1));
+        options.request.headers.set(u"Range"_s, u"bytes=%1-%2"_s.arg(from).arg(from + Piece - 1));
         return transfer(options, from, true);
     }
 
     static HttpRequest requestFor(const Url &url) {
         HttpRequest request = {.url = url};
-        request.headers.set(u"Accept-Encoding"_qs, u"identity"_qs);
+        request.headers.set(u"Accept-Encoding"_s, u"identity"_s);
         return request;
     }
 
@@ -230,7 +230,7 @@ private:
         const qint64 start = range(response).section(u' ', 1).section(u'-', 0, 0).toLongLong(&isNumber);
         return isNumber ? start : -1;
     }
-    static QString range(const HttpResponse &response) { return response.headers.value(u"Content-Range"_qs); }
+    static QString range(const HttpResponse &response) { return response.headers.value(u"Content-Range"_s); }
 
     /// Puts an archive's first entry in its place. Anything else stays.
     bool unpack(Error *error) {
@@ -241,7 +241,7 @@ private:
         file.close();
         if (!isArchive)
             return true;
-        const QString unpacked = m_path + u".unpacked"_qs;
+        const QString unpacked = m_path + u".unpacked"_s;
         FileManager &files = FileManager::defaultManager();
         const auto archive = ZipArchive::archiveWithArchivePath(m_fetched);
         const auto entries = archive ? archive->entries() : QList<std::shared_ptr<ZipEntry>>();
@@ -320,7 +320,7 @@ KTNSProgress::Pointer WhisperModels::download(const WhisperModel &model) {
     DispatchQueue::global()->async([download, progress, name = model.name] {
         Error error;
         if (!download->run(&error))
-            KTNSLogger::loggerForIdentifier(u"Transcription"_qs)
+            KTNSLogger::loggerForIdentifier(u"Transcription"_s)
                 ->error("Model %@ could not be fetched: %@", name, error.localizedDescription());
         update();
         progress->setProgressFinishedWithError(error);

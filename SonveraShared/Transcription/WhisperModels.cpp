@@ -24,16 +24,16 @@ Known &known() {
 } // namespace
 
 QString WhisperModels::folder() {
-    return Containers::caches() + u"/Whisper"_qs;
+    return Containers::caches() + u"/Whisper"_s;
 }
 
 const QList<WhisperModel> &WhisperModels::downloadable() {
     static const QList<WhisperModel> models = {
-        {u"tiny"_qs, 77'700'000, "bd577a113a864445d4c299885e0cb97d4ba92b5f"},
-        {u"base"_qs, 148'000'000, "465707469ff3a37a2b9b8d8f89f2f99de7299dac"},
-        {u"small"_qs, 488'000'000, "55356645c2b361a969dfd0ef2c5a50d530afd8d5"},
-        {u"medium"_qs, 1'534'000'000, "fd9727b6e1217c2f614f9b698455c4ffd82463b4"},
-        {u"large-v3"_qs, 3'095'000'000, "ad82bf6a9043ceed055076d0fd39f5f186ff8062"},
+        {u"tiny"_s, 77'700'000, "bd577a113a864445d4c299885e0cb97d4ba92b5f"},
+        {u"base"_s, 148'000'000, "465707469ff3a37a2b9b8d8f89f2f99de7299dac"},
+        {u"small"_s, 488'000'000, "55356645c2b361a969dfd0ef2c5a50d530afd8d5"},
+        {u"medium"_s, 1'534'000'000, "fd9727b6e1217c2f614f9b698455c4ffd82463b4"},
+        {u"large-v3"_s, 3'095'000'000, "ad82bf6a9043ceed055076d0fd39f5f186ff8062"},
     };
     return models;
 }

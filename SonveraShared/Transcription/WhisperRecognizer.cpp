@@ -12,12 +12,12 @@
 
 namespace {
 const std::shared_ptr<KTNSLogger> &logger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(u"Transcription"_qs);
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"Transcription"_s);
     return logger;
 }
 
 Error transcriptionError(const QString &key) {
-    return Error(u"SVTranscriptionErrorDomain"_qs, 1, localizedText(key));
+    return Error(u"SVTranscriptionErrorDomain"_s, 1, localizedText(key));
 }
 
 /// Where a task gets its sound.
@@ -125,7 +125,7 @@ private:
         });
     }
 
-    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(u"Sound to be transcribed"_qs);
+    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(u"Sound to be transcribed"_s);
     std::mutex m_mutex;
     SpeechStretches m_stretches;
     bool m_isWanted = true;
@@ -168,7 +168,7 @@ public:
 
 private:
     void continueWork() {
-        static const auto queue = DispatchQueue::serial(u"Transcription"_qs);
+        static const auto queue = DispatchQueue::serial(u"Transcription"_s);
         if (!m_isWaiting.exchange(true))
             queue->async([self = sharedFrom(this)] { self->work(); });
     }
@@ -230,9 +230,9 @@ private:
         const std::optional<int> code = process->waitForExit();
         logger()->error("Whisper ended (%d) with %@", code.value_or(-1), m_modelPath);
         if (code != Transcriber::UnreadableModel)
-            return transcriptionError(u"Error-TranscriptionEnded"_qs);
+            return transcriptionError(u"Error-TranscriptionEnded"_s);
         WhisperModels::leaveOut(m_modelPath);
-        return transcriptionError(u"Error-TranscriptionModel"_qs);
+        return transcriptionError(u"Error-TranscriptionModel"_s);
     }
 
     /// Only the first end counts.
@@ -282,7 +282,7 @@ private:
     std::shared_ptr<Sound> m_sound;
     std::shared_ptr<ChildProcess> m_process;
     // Used on the queue.
-    const std::shared_ptr<DispatchQueue> m_deliveries = DispatchQueue::serial(u"Transcripts"_qs);
+    const std::shared_ptr<DispatchQueue> m_deliveries = DispatchQueue::serial(u"Transcripts"_s);
     SVSpeechRecognizer::ResultHandler m_handler;
 };
 
@@ -312,8 +312,8 @@ private:
 } // namespace
 
 QString whisperProgram() {
-    const QString program = QFile::symLinkTarget(u"/proc/self/exe"_qs);
-    return program.left(program.lastIndexOf(u'/')) + u"/SonveraTranscriber"_qs;
+    const QString program = QFile::symLinkTarget(u"/proc/self/exe"_s);
+    return program.left(program.lastIndexOf(u'/')) + u"/SonveraTranscriber"_s;
 }
 
 std::shared_ptr<SVSpeechRecognizer> whisperRecognizer(const QString &modelPath, const QString &language) {

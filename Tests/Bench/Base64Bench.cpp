@@ -18,21 +18,20 @@ double seconds(auto work) {
 }
 
 void run(const QString &command) {
-    QProcess::execute(QStringLiteral("/bin/sh"), {QStringLiteral("-c"), command});
+    QProcess::execute(u"/bin/sh"_s, {u"-c"_s, command});
 }
 } // namespace
 
 int main() {
     QByteArray data(256 << 20, Qt::Uninitialized);
     QRandomGenerator(1).fillRange(reinterpret_cast<quint32 *>(data.data()), data.size() / 4);
-    const QTemporaryDir folder(QStringLiteral("/dev/shm/XXXXXX"));
-    const QString plain = folder.filePath(QStringLiteral("plain")),
-                  coded = folder.filePath(QStringLiteral("coded"));
+    const QTemporaryDir folder(u"/dev/shm/XXXXXX"_s);
+    const QString plain = folder.filePath(u"plain"_s), coded = folder.filePath(u"coded"_s);
     QFile file(plain);
     if (!file.open(QFile::WriteOnly) || file.write(data) != data.size())
         return 1;
     file.close();
-    run(QStringLiteral("base64 -w0 %1 > %2").arg(plain, coded));
+    run(u"base64 -w0 %1 > %2"_s.arg(plain, coded));
 
     const qsizetype piece = 96 << 10;
     double encoding = 0, decoding = 0;
@@ -45,8 +44,8 @@ int main() {
         decoding += seconds([&] { back = KTNSBase64::decode(text); });
         isSame &= back == part;
     }
-    const double encodingTool = seconds([&] { run(QStringLiteral("base64 -w0 %1 > /dev/null").arg(plain)); });
-    const double decodingTool = seconds([&] { run(QStringLiteral("base64 -d %1 > /dev/null").arg(coded)); });
+    const double encodingTool = seconds([&] { run(u"base64 -w0 %1 > /dev/null"_s.arg(plain)); });
+    const double decodingTool = seconds([&] { run(u"base64 -d %1 > /dev/null"_s.arg(coded)); });
     std::printf(
         "encode %.2f s, base64 %.2f s, ratio %.2f\n", encoding, encodingTool, encoding / encodingTool);
     std::printf(

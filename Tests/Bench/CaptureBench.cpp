@@ -18,7 +18,7 @@ int main() {
     MainLoop::shared().useManualClock();
     const auto devices = std::make_shared<SimulatedAudioDevices>();
     devices->plug(AudioDevices::Direction::Input,
-        {.type = AudioPortType::BuiltInMic, .uid = QStringLiteral("mic"), .sampleRate = format.sampleRate});
+        {.type = AudioPortType::BuiltInMic, .uid = u"mic"_s, .sampleRate = format.sampleRate});
     // Every frame tells its place.
     devices->setGenerator([](float *samples, qint64 frames, qint64 position, AudioFormat) {
         for (qint64 frame = 0; frame < frames; ++frame)
@@ -31,7 +31,7 @@ int main() {
         AudioFileSettings settings;
         settings.format = format;
         const auto writer = AudioFileWriter::create(
-            folder.filePath(QStringLiteral("memo.m4a")), settings, AudioFileWriter::Placement::AtOnce);
+            folder.filePath(u"memo.m4a"_s), settings, AudioFileWriter::Placement::AtOnce);
         const auto engine = make<CaptureEngine>(session);
         qint64 heard = 0, wrong = 0;
         engine->setTap([&](const AudioBuffer &buffer) {

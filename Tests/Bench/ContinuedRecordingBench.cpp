@@ -40,8 +40,8 @@ void makeLonger(const Url &hour, int times, const Url &url) {
     require(asset.has_value(), error);
     Semaphore end;
     AudioFileConverter::convertAsset(*asset, url,
-        {.type = url.pathExtension() == u"wav"_qs ? AudioFileSettings::Type::Wav
-                                                  : AudioFileSettings::Type::M4a},
+        {.type = url.pathExtension() == u"wav"_s ? AudioFileSettings::Type::Wav
+                                                 : AudioFileSettings::Type::M4a},
         [&](bool isWritten, const Error &problem) {
             require(isWritten, problem);
             end.signal();
@@ -49,7 +49,7 @@ void makeLonger(const Url &hour, int times, const Url &url) {
     end.wait();
     // A memo has more than sound.
     AudioFileMetadata metadata;
-    metadata.title = QStringLiteral("Memo");
+    metadata.title = u"Memo"_s;
     require(RecordingFile::recordingFileWithURL(url)->writeMetadata(metadata, &error), error);
 }
 } // namespace
@@ -63,14 +63,14 @@ int main() {
     const auto place = [&](const QString &name) { return Url::fromFilePath(folder.filePath(name), false); };
     const auto devices = std::make_shared<SimulatedAudioDevices>();
     devices->plug(AudioDevices::Direction::Input,
-        {.type = AudioPortType::BuiltInMic, .uid = QStringLiteral("mic"), .sampleRate = 44100});
+        {.type = AudioPortType::BuiltInMic, .uid = u"mic"_s, .sampleRate = 44100});
     SlowWrites slow;
-    for (const QString &extension : {u"m4a"_qs, u"wav"_qs}) {
-        const Url hour = place(u"hour."_qs + extension);
+    for (const QString &extension : {u"m4a"_s, u"wav"_s}) {
+        const Url hour = place(u"hour."_s + extension);
         makeHour(hour.path(),
-            {.type = extension == u"wav"_qs ? AudioFileSettings::Type::Wav : AudioFileSettings::Type::M4a});
+            {.type = extension == u"wav"_s ? AudioFileSettings::Type::Wav : AudioFileSettings::Type::M4a});
         for (const int hours : {1, 4}) {
-            const Url url = place(u"memo."_qs + extension);
+            const Url url = place(u"memo."_s + extension);
             makeLonger(hour, hours, url);
             for (const bool isSlow : {false, true}) {
                 FileWrites::replace(isSlow ? &slow : nullptr);
@@ -88,7 +88,7 @@ int main() {
                 };
                 const auto settings = KTAVAudioRecorder::audioSettingsForPreset(2, url, 1);
                 measure("new", [&] {
-                    recorder->setURL(place(u"new."_qs + extension), place(u"backup.wav"_qs), settings);
+                    recorder->setURL(place(u"new."_s + extension), place(u"backup.wav"_s), settings);
                 });
                 measure("setURL", [&] { recorder->setURL(url); });
                 bool isOpen = false;

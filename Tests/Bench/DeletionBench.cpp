@@ -18,7 +18,7 @@ namespace {
 /// Copies of a second of sound.
 void fill(const QString &folder, int count) {
     QDir().mkpath(folder);
-    const QString first = folder + QStringLiteral("/Memo 0.m4a");
+    const QString first = folder + u"/Memo 0.m4a"_s;
     const AudioFormat format{44100, 1};
     const std::vector<float> second(size_t(format.sampleRate));
     const auto writer =
@@ -26,11 +26,11 @@ void fill(const QString &folder, int count) {
     writer->write(second.data(), format.sampleRate);
     writer->finish();
     for (int number = 1; number < count; ++number)
-        QFile::copy(first, folder + QStringLiteral("/Memo %1.m4a").arg(number));
+        QFile::copy(first, folder + u"/Memo %1.m4a"_s.arg(number));
 }
 
 int threads() {
-    return int(QDir(QStringLiteral("/proc/self/task")).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size());
+    return int(QDir(u"/proc/self/task"_s).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size());
 }
 
 void measure(int count) {
@@ -38,12 +38,12 @@ void measure(int count) {
     qputenv("SONVERA_HOME", home.path().toUtf8());
     Containers::reset();
     fill(MemoFolders::documentsReferencePath(), count);
-    fill(other.filePath(QStringLiteral("files")), count);
-    const auto list = make<RecordingListWithDBStorage>(home.filePath(QStringLiteral("recordingsdb.sql")));
+    fill(other.filePath(u"files"_s), count);
+    const auto list = make<RecordingListWithDBStorage>(home.filePath(u"recordingsdb.sql"_s));
     QList<Recording::Pointer> memos;
     for (int number = 0; number < count; ++number) {
         const auto memo = list->addRecording();
-        memo->setFileName(QStringLiteral("Memo %1.m4a").arg(number), false);
+        memo->setFileName(u"Memo %1.m4a"_s.arg(number), false);
         memos.append(memo);
     }
     MemoWork::fileOperationQueue()->sync([&] {
@@ -72,9 +72,8 @@ void measure(int count) {
         std::abort();
     qputenv("XDG_DATA_HOME", other.path().toUtf8());
     const double gio = secondsFor([&] {
-        QProcess::execute(QStringLiteral("sh"),
-            {QStringLiteral("-c"),
-                QStringLiteral("find %1/files -type f -print0 | xargs -0 gio trash").arg(other.path())});
+        QProcess::execute(
+            u"sh"_s, {u"-c"_s, u"find %1/files -type f -print0 | xargs -0 gio trash"_s.arg(other.path())});
     });
     std::printf("%d memos into the trash: %.2f s, gio trash %.2f s, ratio %.1f; %d threads, %lld MB more\n",
         count, own, gio, own / gio, most, (long long)(memory - before) / 1024);

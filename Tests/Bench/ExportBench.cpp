@@ -32,9 +32,8 @@ void write(const QList<SoundPart> &list, const QString &path, AudioFileSettings:
 int main() {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     QTemporaryDir folder;
-    const QString wave = folder.filePath(QStringLiteral("hour.wav")),
-                  hour = folder.filePath(QStringLiteral("hour.m4a")),
-                  minute = folder.filePath(QStringLiteral("minute.wav"));
+    const QString wave = folder.filePath(u"hour.wav"_s), hour = folder.filePath(u"hour.m4a"_s),
+                  minute = folder.filePath(u"minute.wav"_s);
     makeHour(wave, {.type = AudioFileSettings::Type::Wav});
     write({piece(wave)}, hour, AudioFileSettings::Type::M4a);
     write({piece(wave, 0, 60)}, minute, AudioFileSettings::Type::Wav);
@@ -56,14 +55,12 @@ int main() {
         QStringList options;
     } targets[] = {
         // With the coder that exports use, too.
-        {"m4a", AudioFileSettings::Type::M4a,
-            {QStringLiteral("-b:a"), QStringLiteral("64k"), QStringLiteral("-aac_coder"),
-                QStringLiteral("fast")}},
-        {"mp3", AudioFileSettings::Type::Mp3, {QStringLiteral("-q:a"), QStringLiteral("4")}},
+        {"m4a", AudioFileSettings::Type::M4a, {u"-b:a"_s, u"64k"_s, u"-aac_coder"_s, u"fast"_s}},
+        {"mp3", AudioFileSettings::Type::Mp3, {u"-q:a"_s, u"4"_s}},
         {"wav", AudioFileSettings::Type::Wav, {}},
     };
     for (const auto &source : sources) {
-        QFile list(folder.filePath(QStringLiteral("list")));
+        QFile list(folder.filePath(u"list"_s));
         list.open(QIODevice::WriteOnly);
         list.write("ffconcat version 1.0\n");
         for (const SoundPart &piece : source.list) {
@@ -75,11 +72,11 @@ int main() {
         list.close();
         for (const auto &target : targets) {
             const QString end = QString::fromLatin1(target.name);
-            const double own = secondsFor(
-                [&] { write(source.list, folder.filePath(QStringLiteral("own.") + end), target.type); });
+            const double own =
+                secondsFor([&] { write(source.list, folder.filePath(u"own."_s + end), target.type); });
             const double other = secondsFor([&] {
-                run(QStringList{QStringLiteral("-i"), list.fileName()} + target.options +
-                    QStringList{folder.filePath(QStringLiteral("other.") + end)});
+                run(QStringList{u"-i"_s, list.fileName()} + target.options +
+                    QStringList{folder.filePath(u"other."_s + end)});
             });
             std::printf("%s to %s: %.1f s, ffmpeg %.1f s, ratio %.2f\n", source.name, target.name, own, other,
                 own / other);

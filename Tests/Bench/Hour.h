@@ -51,9 +51,7 @@ inline void makeHour(const QString &path, AudioFileSettings settings = {}) {
 inline void run(const QStringList &arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    process.start(QStringLiteral("nice"),
-        QStringList{QStringLiteral("-n"), QStringLiteral("10"), QStringLiteral("ffmpeg"),
-            QStringLiteral("-nostdin"), QStringLiteral("-v"), QStringLiteral("fatal"), QStringLiteral("-y")} +
-            arguments);
+    process.start(u"nice"_s,
+        QStringList{u"-n"_s, u"10"_s, u"ffmpeg"_s, u"-nostdin"_s, u"-v"_s, u"fatal"_s, u"-y"_s} + arguments);
     process.waitForFinished(-1);
 }

@@ -15,11 +15,11 @@
 #include <QTemporaryDir>
 
 namespace {
-const QString database = QStringLiteral("/recordingsdb.sql");
+const QString database = u"/recordingsdb.sql"_s;
 
 /// Copies of five seconds of noise.
 QList<Url> makeFiles(const QTemporaryDir &folder, int count) {
-    const QString first = folder.filePath(QStringLiteral("Memo 0.m4a"));
+    const QString first = folder.filePath(u"Memo 0.m4a"_s);
     const AudioFormat format{44100, 1};
     std::vector<float> noise(size_t(format.sampleRate) * 5);
     std::minstd_rand random;
@@ -31,7 +31,7 @@ QList<Url> makeFiles(const QTemporaryDir &folder, int count) {
     writer->finish();
     QList<Url> files{Url::fromFilePath(first, false)};
     for (int number = 1; number < count; ++number) {
-        const QString path = folder.filePath(QStringLiteral("Memo %1.m4a").arg(number));
+        const QString path = folder.filePath(u"Memo %1.m4a"_s.arg(number));
         QFile::copy(first, path);
         files.append(Url::fromFilePath(path, false));
     }
@@ -59,9 +59,7 @@ void measure(int count, const QString &program) {
     });
     if (list->count() != count)
         std::abort();
-    const double cp = secondsFor([&] {
-        QProcess::execute(QStringLiteral("cp"), {QStringLiteral("-r"), other.path(), copies.path()});
-    });
+    const double cp = secondsFor([&] { QProcess::execute(u"cp"_s, {u"-r"_s, other.path(), copies.path()}); });
     std::printf("%d files: %.2f s, cp %.2f s, ratio %.1f; ", count, own, cp, own / cp);
     settle();
     std::printf("%lld MB more, ", (long long)(memoryInKilobytes() - before) / 1024);

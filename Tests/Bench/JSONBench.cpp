@@ -26,7 +26,7 @@ int main() {
         quint32 state = 1;
         for (char &byte : picture)
             byte = char((state = state * 1664525 + 1013904223) >> 24);
-        const QString key = QStringLiteral("imageData");
+        const QString key = u"imageData"_s;
 
         QString text;
         QVariant value;

@@ -20,10 +20,9 @@ double nanosecondsPerLine(const auto &line) {
 } // namespace
 
 int main() {
-    const auto logger =
-        make<KTNSLogger>(QStringLiteral("Bench"))->loggerWithSubCategory(QStringLiteral("Part"));
+    const auto logger = make<KTNSLogger>(u"Bench"_s)->loggerWithSubCategory(u"Part"_s);
     const QLoggingCategory category("bench", QtCriticalMsg);
-    const QString name = QStringLiteral("name");
+    const QString name = u"name"_s;
     const double ours = nanosecondsPerLine([&](int index) { logger->debug("%@: %d", name, index); });
     const double qt = nanosecondsPerLine([&](int index) { qCDebug(category) << name << index; });
     std::printf("A switched-off log line: %.2f ns; Qt's: %.2f ns; ratio %.2f\n", ours, qt, ours / qt);

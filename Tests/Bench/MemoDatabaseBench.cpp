@@ -42,7 +42,7 @@ void expect(bool holds) {
 int main() {
     const QTemporaryDir home;
     qputenv("SONVERA_HOME", home.path().toUtf8());
-    const QString path = home.filePath(QStringLiteral("recordingsdb.sql"));
+    const QString path = home.filePath(u"recordingsdb.sql"_s);
     RecordingDatabase::open(path);
     run(path, "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000) "
               "INSERT INTO recordings "
@@ -68,8 +68,7 @@ int main() {
     std::printf("%d memos from the database to the sorted array: %.1f ms; one SELECT: %.1f ms\n", count,
         loaded, selected);
     const double found = medianMilliseconds([&] {
-        expect(list->recordingUIDsContainingText(QStringLiteral("TALKED ON 77"), KTNSProgress::progress())
-                   .size() == 111);
+        expect(list->recordingUIDsContainingText(u"TALKED ON 77"_s, KTNSProgress::progress()).size() == 111);
     });
     const double liked = medianMilliseconds([&] {
         expect(run(path, "SELECT uid FROM recordings WHERE transcription LIKE '%TALKED ON 77%' OR "
@@ -77,14 +76,14 @@ int main() {
     });
     std::printf("A text among 1600 characters each: %.1f ms; LIKE: %.1f ms\n", found, liked);
 
-    const QString copy = home.filePath(QStringLiteral("copy"));
+    const QString copy = home.filePath(u"copy"_s);
     const double copied = medianMilliseconds([&] {
         QFile::remove(copy);
         expect(RecordingDatabase::writeSnapshot(path, copy));
     });
     const double backedUp = medianMilliseconds([&] {
         QFile::remove(copy);
-        expect(QProcess::execute(QStringLiteral("sqlite3"), {path, QStringLiteral(".backup ") + copy}) == 0);
+        expect(QProcess::execute(u"sqlite3"_s, {path, u".backup "_s + copy}) == 0);
     });
     std::printf("A snapshot of %.1f MB: %.1f ms; sqlite3's .backup: %.1f ms\n",
         double(QFileInfo(copy).size()) / 1e6, copied, backedUp);

@@ -45,7 +45,7 @@ int main(int argc, char **argv) {
     qputenv("SONVERA_HOME", home.path().toUtf8());
     MainThreadTimes application(argc, argv);
     AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
-    const QString path = home.filePath(QStringLiteral("recordingsdb.sql"));
+    const QString path = home.filePath(u"recordingsdb.sql"_s);
     fill(path);
 
     Window window;
@@ -83,10 +83,10 @@ int main(int argc, char **argv) {
                 Qt::QueuedConnection);
     });
     measure(
-        "search", [&] { screen->searchController()->setText(QStringLiteral("memo")); },
+        "search", [&] { screen->searchController()->setText(u"memo"_s); },
         [&] { return screen->isSearching(); });
     measure(
-        "search for one", [&] { screen->searchController()->setText(QStringLiteral("on 1234")); },
+        "search for one", [&] { screen->searchController()->setText(u"on 1234"_s); },
         [&] { return screen->rows().size() < 100; });
     measure(
         "end the search", [&] { screen->searchController()->setText({}); }, count(10000));

@@ -28,7 +28,7 @@ double nanosecondsEach(int rounds, const Call &call) {
 
 int main() {
     constexpr int rounds = 2'000'000;
-    const QString key = QStringLiteral("position");
+    const QString key = u"position"_s;
     auto object = make<Object>();
     auto first = std::make_shared<Listener>(), second = std::make_shared<Listener>();
     object->addObserver(first, key);
@@ -40,7 +40,7 @@ int main() {
     for (int listener = 0; listener < 2; ++listener)
         QObject::connect(&sender, &QObject::objectNameChanged, &sender, [&] { ++count; });
     bool flip = false;
-    const QString names[] = {QStringLiteral("a"), QStringLiteral("b")};
+    const QString names[] = {u"a"_s, u"b"_s};
     const double qt = nanosecondsEach(rounds, [&] { sender.setObjectName(names[flip = !flip]); });
 
     std::printf("observed change, 2 observers: %.0f ns; Qt signal, 2 slots: %.0f ns; ratio %.2f\n", ours, qt,

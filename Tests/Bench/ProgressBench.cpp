@@ -42,7 +42,7 @@ int main() {
     qint64 count = 0;
     for (int listener = 0; listener < 2; ++listener)
         QObject::connect(&sender, &QObject::objectNameChanged, &sender, [&] { ++count; });
-    const QString names[] = {QStringLiteral("a"), QStringLiteral("b")};
+    const QString names[] = {u"a"_s, u"b"_s};
     const double qt = seconds([&] {
         for (int update = 0; update < updates; ++update)
             sender.setObjectName(names[update % 2]);

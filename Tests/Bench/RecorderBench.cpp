@@ -16,10 +16,8 @@ int main() {
     MainLoop::shared().useManualClock();
     for (const int sampleRate : {48000, 44100}) {
         const auto devices = std::make_shared<SimulatedAudioDevices>();
-        devices->plug(AudioDevices::Direction::Input, {.type = AudioPortType::BuiltInMic,
-                                                          .uid = QStringLiteral("mic"),
-                                                          .channels = 2,
-                                                          .sampleRate = sampleRate});
+        devices->plug(AudioDevices::Direction::Input,
+            {.type = AudioPortType::BuiltInMic, .uid = u"mic"_s, .channels = 2, .sampleRate = sampleRate});
         std::vector<float> sound(size_t(2 * sampleRate));
         for (size_t i = 0; i < sound.size(); ++i)
             sound[i] = float(0.3 * std::sin(double(i * i % 100003) / 50) + 0.2 * std::sin(double(i) / 20));
@@ -28,8 +26,8 @@ int main() {
                 samples[i] = sound[size_t(2 * position + i) % sound.size()];
         });
         QTemporaryDir folder;
-        const Url memo = Url::fromFilePath(folder.filePath(QStringLiteral("memo.m4a")), false);
-        const Url backup = Url::fromFilePath(folder.filePath(QStringLiteral("backup.wav")), false);
+        const Url memo = Url::fromFilePath(folder.filePath(u"memo.m4a"_s), false);
+        const Url backup = Url::fromFilePath(folder.filePath(u"backup.wav"_s), false);
         const auto recorder = make<KTAVAudioRecorder>(make<AudioSession>(devices));
         recorder->setURL(memo, backup, KTAVAudioRecorder::audioSettingsForPreset(3, memo, 2));
         recorder->setMeteringEnabled(true);

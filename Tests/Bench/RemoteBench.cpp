@@ -69,7 +69,7 @@ int main() {
         "curl -sfo /dev/null -X PROPFIND -H 'Depth: 1' " + web + "/list/");
 
     run("cd " + files.path() + " && for n in $(seq 100); do head -c 10M /dev/urandom > $n; done");
-    const QString address = web.chopped(QStringLiteral("open").size());
+    const QString address = web.chopped(u"open"_s.size());
     int sent = 0;
     for (const QString &place : {address + "open/", QString(address).insert(7, "ann:a%20b@") + "digest/"})
         compare(

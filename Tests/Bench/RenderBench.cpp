@@ -14,7 +14,7 @@ constexpr int cuts = 200;
 // How long a thousand segments take to open, and memory over four hours.
 int main() {
     QTemporaryDir folder;
-    const QString hour = folder.filePath(QStringLiteral("hour.m4a"));
+    const QString hour = folder.filePath(u"hour.m4a"_s);
     makeHour(hour);
 
     std::vector<int> order(cuts);
@@ -31,7 +31,7 @@ int main() {
     AudioFileSettings settings;
     settings.format = format;
     for (int index = 0; index < 1000; ++index) {
-        const QString path = folder.filePath(QStringLiteral("%1.m4a").arg(index));
+        const QString path = folder.filePath(u"%1.m4a"_s.arg(index));
         auto writer = AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished);
         writer->write(std::vector<float>(4410).data(), 4410);
         writer->finish();

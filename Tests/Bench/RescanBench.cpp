@@ -39,7 +39,7 @@ void measure(int count) {
     const auto list = make<RecordingList>();
     const QString folder = MemoFolders::documentsReferencePath();
     for (int i = 0; i < count; ++i) {
-        QFile file(MemoFolders::absoluteFilePathFor(QStringLiteral("Memo %1.m4a").arg(i)));
+        QFile file(MemoFolders::absoluteFilePathFor(u"Memo %1.m4a"_s.arg(i)));
         if (!file.open(QFile::WriteOnly) || file.write(QByteArray(100, 'x')) != 100)
             std::abort();
     }
@@ -68,7 +68,7 @@ void measure(int count) {
         rival = std::min(rival, milliseconds([&] {
             QProcess ls;
             ls.setStandardOutputFile(QProcess::nullDevice());
-            ls.start(QStringLiteral("ls"), {QStringLiteral("-l"), folder});
+            ls.start(u"ls"_s, {u"-l"_s, folder});
             ls.waitForFinished();
         }));
         MainLoop::shared().runPending();

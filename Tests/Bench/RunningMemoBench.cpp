@@ -37,7 +37,7 @@ int main(int argc, char **argv) {
     UserDefaults::setCompressNewRecordings(false);
     UserDefaults::setShowStartupTips(false);
     auto &loop = MainLoop::shared();
-    const auto list = make<RecordingListWithDBStorage>(home.filePath(QStringLiteral("memos.sql")));
+    const auto list = make<RecordingListWithDBStorage>(home.filePath(u"memos.sql"_s));
     const auto coordinator = make<RecordingAudioManager>();
     coordinator->setRecordingList(list);
     const auto session = make<RecordingSession>(coordinator);
@@ -73,10 +73,10 @@ int main(int argc, char **argv) {
     measure("recording, 5,000 bookmarks");
     session->finish();
 
-    const QString path = home.filePath(QStringLiteral("hour.wav"));
+    const QString path = home.filePath(u"hour.wav"_s);
     makeHour(path);
     const auto hour = list->addRecording();
-    hour->setFileName(QStringLiteral("hour.wav"), false);
+    hour->setFileName(u"hour.wav"_s, false);
     QFile::rename(path, hour->currentURL().path());
     hour->recalculateFileInfoData();
     screens->presentRecordingAndStartPlaying(hour, true);

@@ -10,7 +10,7 @@
 #include <cstdio>
 
 int main() {
-    QTemporaryDir folder(QStringLiteral("titles-XXXXXX"));
+    QTemporaryDir folder(u"titles-XXXXXX"_s);
     QString piece = folder.filePath("piece.m4a");
     QProcess::execute("ffmpeg",
         {"-v", "error", "-f", "lavfi", "-i", "anoisesrc=d=60:r=44100", "-ac", "2", "-b:a", "256k", piece});
@@ -24,7 +24,7 @@ int main() {
         ours = medianMilliseconds([&] {
             auto file = MP4File::fileForUpdatingURL(Url::fromFilePath(path, false));
             auto items = file->metadata();
-            items.append({"@nam", "itsk", QStringLiteral("Title %1").arg(++number)});
+            items.append({"@nam", "itsk", u"Title %1"_s.arg(++number)});
             file->setMetadata(MP4File::metadataMakingUniqueKeysInMetadata(items));
             file->setOptimizeNeeded(false);
             if (!file->close())
@@ -32,8 +32,7 @@ int main() {
         });
         double theirs = medianMilliseconds([&] {
             QProcess process;
-            process.start(
-                "AtomicParsley", {path, "--title", QStringLiteral("Title %1").arg(++number), "--overWrite"});
+            process.start("AtomicParsley", {path, "--title", u"Title %1"_s.arg(++number), "--overWrite"});
             process.waitForFinished(-1);
         });
         std::printf("%4lld MB: %.1f ms, AtomicParsley %.1f ms, %.2f of its time\n",

@@ -23,8 +23,7 @@ int main() {
     const QTemporaryDir home, files, webFolder;
     qputenv("SONVERA_HOME", home.path().toUtf8());
     QProcess server;
-    const QString host = QStringLiteral("127.0.0.1:") +
-                         startPeer(server, QStringLiteral("webdav-server"), webFolder.path())[2];
+    const QString host = u"127.0.0.1:"_s + startPeer(server, u"webdav-server"_s, webFolder.path())[2];
     AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
 
     const AudioFormat format{44100, 1};
@@ -32,17 +31,17 @@ int main() {
     std::minstd_rand random;
     for (float &sample : noise)
         sample = float(random()) / float(random.max()) - 0.5f;
-    const QString first = files.filePath(QStringLiteral("Memo 1.wav"));
+    const QString first = files.filePath(u"Memo 1.wav"_s);
     const auto writer = AudioFileWriter::create(first,
         {.type = AudioFileSettings::Type::Wav, .format = format}, AudioFileWriter::Placement::WhenFinished);
     writer->write(noise.data(), qint64(noise.size()));
     writer->finish();
     QList<Url> sounds{Url::fromFilePath(first, false)};
     for (int number = 2; number <= memos; ++number) {
-        sounds << Url::fromFilePath(files.filePath(QStringLiteral("Memo %1.wav").arg(number)), false);
+        sounds << Url::fromFilePath(files.filePath(u"Memo %1.wav"_s.arg(number)), false);
         QFile::copy(first, sounds.last().path());
     }
-    const auto list = make<RecordingListWithDBStorage>(home.path() + QStringLiteral("/recordingsdb.sql"));
+    const auto list = make<RecordingListWithDBStorage>(home.path() + u"/recordingsdb.sql"_s);
     const auto coordinator = make<RecordingAudioManager>();
     coordinator->setRecordingList(list);
     auto &loop = MainLoop::shared();
@@ -52,7 +51,7 @@ int main() {
     MemoWork::fileOperationQueue()->drain();
 
     const auto account =
-        KTACAccount::accountForServiceURL(Url::fromString(QStringLiteral("http://ann:a%20b@%1/").arg(host)));
+        KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:a%20b@%1/"_s.arg(host)));
     const auto send = [&] {
         const auto progresses = KTUISendSelectorViewController::sendToServer(
             {.account = account, .items = MemoSending::itemsForMemos(coordinator, list->arrayCopy())},
@@ -65,19 +64,17 @@ int main() {
         for (const auto &progress : progresses)
             require(progress->isComplete(), progress->error());
     };
-    const QString place = QStringLiteral("http://ann:a%20b@%1/").arg(host);
+    const QString place = u"http://ann:a%20b@%1/"_s.arg(host);
     for (int round = 0; round < rounds; ++round) {
         const qint64 before = memoryInKilobytes();
         const double ours = secondsFor(send);
         const qint64 most = memoryInKilobytes("VmHWM:");
-        run(QStringLiteral("rm -r %1/store/*").arg(webFolder.path()));
+        run(u"rm -r %1/store/*"_s.arg(webFolder.path()));
         const double curls = secondsFor([&] {
-            run(QStringLiteral(
-                "for n in $(seq %1); do curl -sf --anyauth -T \"%2/Memo $n.wav\" %3$n.wav >/dev/null "
-                "|| exit 1; done")
-                    .arg(QString::number(memos), files.path(), place));
+            run(u"for n in $(seq %1); do curl -sf --anyauth -T \"%2/Memo $n.wav\" %3$n.wav >/dev/null "
+                "|| exit 1; done"_s.arg(QString::number(memos), files.path(), place));
         });
-        run(QStringLiteral("rm -r %1/store/*").arg(webFolder.path()));
+        run(u"rm -r %1/store/*"_s.arg(webFolder.path()));
         std::printf("%d memos in %.2f s, curl %.2f s: %.2f times; %lld MB before, %lld MB at most\n", memos,
             ours, curls, ours / curls, (long long)before / 1024, (long long)most / 1024);
         std::fflush(stdout);

@@ -24,10 +24,10 @@ std::shared_ptr<KTNSWebDAVFileServer> newServer(const QString &folder, bool uses
     const auto server = make<KTNSWebDAVFileServer>(0);
     server->setFileManager(store);
     server->authenticationManager()->setUsesDigestAuthentication(false);
-    server->setInterface(QStringLiteral("lo"));
+    server->setInterface(u"lo"_s);
     server->setBonjourEnabled(false);
     if (usesTls) {
-        server->provideHostNameHint(QStringLiteral("localhost"));
+        server->provideHostNameHint(u"localhost"_s);
         server->setAutomaticIdentityFromHostName(true);
     }
     server->startWithCompletion();
@@ -39,7 +39,7 @@ std::shared_ptr<KTNSWebDAVFileServer> newServer(const QString &folder, bool uses
 }
 
 double peakMegabytes() {
-    QFile status(QStringLiteral("/proc/self/status"));
+    QFile status(u"/proc/self/status"_s);
     if (status.open(QIODevice::ReadOnly))
         for (const QByteArray &line : status.readAll().split('\n'))
             if (line.startsWith("VmHWM:"))
@@ -53,8 +53,8 @@ int main() {
     QTemporaryDir home, folder;
     qputenv("SONVERA_HOME", home.path().toUtf8());
     QProcess apache;
-    const QStringList ports = startPeer(apache, QStringLiteral("webdav-server"), folder.path());
-    const QString files = folder.path() + QStringLiteral("/www/open"), big = folder.filePath("big");
+    const QStringList ports = startPeer(apache, u"webdav-server"_s, folder.path());
+    const QString files = folder.path() + u"/www/open"_s, big = folder.filePath("big");
     run(format(
         "cd %@ && mkdir list && cd list && seq -f 'memo %%g.m4a' 5000 | tr '\\n' '\\0' | xargs -0 touch && "
         "head -c 2G /dev/zero > %@ && ln %@ %@/big && chmod -R a+rwX %@ && echo x > %@/small",

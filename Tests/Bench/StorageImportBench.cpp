@@ -39,10 +39,10 @@ double import(const Place &place, quint64 sizeInBytes) {
     require(account->validateAccount(progress), progress->error());
     QList<RemoteFile> files;
     for (int number = 1; number <= memos; ++number) {
-        const QString name = QStringLiteral("Memo %1.m4a").arg(number);
+        const QString name = u"Memo %1.m4a"_s.arg(number);
         files.append({account->serviceURL().appendingPathComponent(name), name, sizeInBytes, Date::now()});
     }
-    const auto list = make<RecordingListWithDBStorage>(home.path() + QStringLiteral("/recordingsdb.sql"));
+    const auto list = make<RecordingListWithDBStorage>(home.path() + u"/recordingsdb.sql"_s);
     const double seconds = secondsFor([&] {
         bool isDone = false;
         StorageImport::importFiles(list, account, files, [&](const auto &) { isDone = true; });
@@ -57,9 +57,8 @@ double import(const Place &place, quint64 sizeInBytes) {
 
 void compare(const Place &place, quint64 sizeInBytes) {
     const QTemporaryDir target;
-    const QString fetch =
-        QStringLiteral("curl -sfk -Z --parallel-max 4 '%1/Memo%20[1-%2].m4a' -o '%3/#1' 2>&-")
-            .arg(place.address, QString::number(memos), target.path());
+    const QString fetch = u"curl -sfk -Z --parallel-max 4 '%1/Memo%20[1-%2].m4a' -o '%3/#1' 2>&-"_s.arg(
+        place.address, QString::number(memos), target.path());
     double ours = 1e9, curls = 1e9;
     for (int round = 0; round < rounds; ++round) {
         ours = std::min(ours, import(place, sizeInBytes));
@@ -76,10 +75,10 @@ int main(int argc, char **argv) {
     const QTemporaryDir home, ftpFolder, webFolder;
     qputenv("SONVERA_HOME", home.path().toUtf8());
     QProcess ftpServer, webServer;
-    const QStringList ports = startPeer(ftpServer, QStringLiteral("file-server"), ftpFolder.path());
-    const QString webPort = startPeer(webServer, QStringLiteral("webdav-server"), webFolder.path())[0];
+    const QStringList ports = startPeer(ftpServer, u"file-server"_s, ftpFolder.path());
+    const QString webPort = startPeer(webServer, u"webdav-server"_s, webFolder.path())[0];
 
-    const QString sound = home.filePath(QStringLiteral("sound.m4a"));
+    const QString sound = home.filePath(u"sound.m4a"_s);
     const AudioFormat format{44100, 1};
     std::vector<float> noise(size_t(format.sampleRate) * 60);
     std::minstd_rand random;
@@ -89,20 +88,19 @@ int main(int argc, char **argv) {
         AudioFileWriter::create(sound, {.format = format}, AudioFileWriter::Placement::WhenFinished);
     writer->write(noise.data(), qint64(noise.size()));
     writer->finish();
-    for (const QString &folder :
-        {ftpFolder.path() + QStringLiteral("/home"), webFolder.path() + QStringLiteral("/www/open")})
-        run(QStringLiteral("for i in $(seq %1); do cp %2 \"%3/Memo $i.m4a\"; done; chmod -R a+rwX %3")
-                .arg(QString::number(memos), sound, folder));
+    for (const QString &folder : {ftpFolder.path() + u"/home"_s, webFolder.path() + u"/www/open"_s})
+        run(u"for i in $(seq %1); do cp %2 \"%3/Memo $i.m4a\"; done; chmod -R a+rwX %3"_s.arg(
+            QString::number(memos), sound, folder));
     const auto size = quint64(QFileInfo(sound).size());
 
-    const QString user = QStringLiteral("ann"), password = QStringLiteral("a:b%2F 1");
+    const QString user = u"ann"_s, password = u"a:b%2F 1"_s;
     const auto address = [](const char *scheme, const QString &host) {
-        return QString::fromUtf8(scheme) + QStringLiteral("://ann:a%3Ab%252F%201@") + host;
+        return QString::fromUtf8(scheme) + u"://ann:a%3Ab%252F%201@"_s + host;
     };
-    const QString web = QStringLiteral("127.0.0.1:") + webPort, ftp = QStringLiteral("127.0.0.1:") + ports[0],
-                  ssh = QStringLiteral("127.0.0.1:") + ports[2];
+    const QString web = u"127.0.0.1:"_s + webPort, ftp = u"127.0.0.1:"_s + ports[0],
+                  ssh = u"127.0.0.1:"_s + ports[2];
     const QList<Place> places{
-        {"WebDAV", web + QStringLiteral("/open"), {}, {}, {}, QStringLiteral("http://%1/open").arg(web)},
+        {"WebDAV", web + u"/open"_s, {}, {}, {}, u"http://%1/open"_s.arg(web)},
         {"FTP", ftp, {}, user, password, address("ftp", ftp)},
         {"SFTP", ssh, {}, user, password, address("sftp", ssh)},
     };

@@ -26,7 +26,7 @@ public:
         if (hasSlider && !cell->accessoryView())
             cell->setAccessoryView(new Slider);
         cell->setText(titles[path.row]);
-        cell->setDetailText(QStringLiteral("12 Nov 2026 · 48:12 · interview, thesis"));
+        cell->setDetailText(u"12 Nov 2026 · 48:12 · interview, thesis"_s);
         return cell;
     }
     QVariant elementForRow(TableView *, const IndexPath &path) override { return titles[path.row]; }
@@ -65,7 +65,7 @@ int main(int argc, char **argv) {
     const qint64 before = memoryInKilobytes();
     auto memos = std::make_shared<Memos>();
     for (int i = 0; i < 10'000; ++i)
-        memos->titles << QStringLiteral("Memo %1").arg(i);
+        memos->titles << u"Memo %1"_s.arg(i);
     const qint64 filled = memoryInKilobytes();
     auto *table = new TableView(TableView::Style::Plain, &window);
     table->setRowHeight(64);
@@ -86,7 +86,7 @@ int main(int argc, char **argv) {
         std::printf("scroll frame, %3d pixels on: %.2f ms\n", speed, frame);
     }
     const double insertion = millisecondsEach(100, [&] {
-        memos->titles.insert(5000, QStringLiteral("New"));
+        memos->titles.insert(5000, u"New"_s);
         table->insertRows({{0, 5000}});
         paint(window);
     });

@@ -42,7 +42,7 @@ void measure(const char *name, const std::function<void()> &act, const std::func
 
 int main(int argc, char **argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QTemporaryDir home(argc > 1 ? QString::fromUtf8(argv[1]) + u"/XXXXXX"_qs : QString());
+    const QTemporaryDir home(argc > 1 ? QString::fromUtf8(argv[1]) + u"/XXXXXX"_s : QString());
     qputenv("SONVERA_HOME", home.path().toUtf8());
     const QApplication application(argc, argv);
     const auto setDelay = [&](const char *seconds) {
@@ -59,7 +59,7 @@ int main(int argc, char **argv) {
     AudioSession::setShared(make<AudioSession>(devices));
     UserDefaults::setShowStartupTips(false);
     auto &loop = MainLoop::shared();
-    const auto list = make<RecordingListWithDBStorage>(home.filePath(QStringLiteral("memos.sql")));
+    const auto list = make<RecordingListWithDBStorage>(home.filePath(u"memos.sql"_s));
     const auto coordinator = make<RecordingAudioManager>();
     coordinator->setRecordingList(list);
     const auto session = make<RecordingSession>(coordinator);

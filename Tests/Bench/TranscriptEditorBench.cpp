@@ -14,7 +14,7 @@ namespace {
 SVTranscription speech(int words) {
     QList<SVTranscriptionSegment> segments;
     for (int i = 0; i < words; ++i)
-        segments.append({i * 0.36, 0.3, i % 12 == 11 ? u"away."_qs : u"word%1"_qs.arg(i % 97)});
+        segments.append({i * 0.36, 0.3, i % 12 == 11 ? u"away."_s : u"word%1"_s.arg(i % 97)});
     return SVTranscription(segments);
 }
 
@@ -57,7 +57,7 @@ int main(int argc, char **argv) {
     application.measure("type", [&] {
         for (int i = 0; i < 50; ++i)
             QMetaObject::invokeMethod(
-                view, [view] { press(view, Qt::Key_X, u"x"_qs); }, Qt::QueuedConnection);
+                view, [view] { press(view, Qt::Key_X, u"x"_s); }, Qt::QueuedConnection);
     });
     application.measure("resize", [&] { window.resize(800, 700); });
     SVTranscription edited;

@@ -18,7 +18,7 @@ int main(int count, char **arguments) {
     Error problem;
     const auto begin = std::chrono::steady_clock::now();
     const auto task =
-        whisperRecognizer(QString::fromLocal8Bit(arguments[1]), u"en"_qs)
+        whisperRecognizer(QString::fromLocal8Bit(arguments[1]), u"en"_s)
             ->recognitionTaskWithRequest(make<SVSpeechSourceRecognitionRequest>([&](Error *error) {
                 return AudioFileReader::open(file, error);
             }),

@@ -23,18 +23,18 @@ class SearchTest : public testing::Test {
 protected:
     SearchTest() {
         // Nobody's path is that simple.
-        const QString programs = m_folder.filePath(u"My $programs\\ and 100% \"more\""_qs);
-        QFile::link(QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_qs)).absolutePath(), programs);
+        const QString programs = m_folder.filePath(u"My $programs\\ and 100% \"more\""_s);
+        QFile::link(QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_s)).absolutePath(), programs);
         auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(u"XDG_DATA_HOME"_qs, m_folder.path());
-        environment.insert(u"PATH"_qs, u"/usr/bin:/bin"_qs);
+        environment.insert(u"XDG_DATA_HOME"_s, m_folder.path());
+        environment.insert(u"PATH"_s, u"/usr/bin:/bin"_s);
         QProcess registration;
         registration.setProcessEnvironment(environment);
-        registration.start(sourceFile(u"Scripts/register-with-desktop"_qs), {programs + u"/Sonvera"_qs});
+        registration.start(sourceFile(u"Scripts/register-with-desktop"_s), {programs + u"/Sonvera"_s});
         EXPECT_TRUE(registration.waitForFinished(-1));
         EXPECT_EQ(registration.exitCode(), 0) << registration.readAllStandardError().constData();
 
-        QFile configuration(m_folder.filePath(u"bus.conf"_qs));
+        QFile configuration(m_folder.filePath(u"bus.conf"_s));
         EXPECT_TRUE(configuration.open(QFile::WriteOnly));
         configuration.write(
             "<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen><servicedir>" +
@@ -43,17 +43,17 @@ protected:
             "<allow own='*'/><allow eavesdrop='true'/></policy></busconfig>");
         configuration.close();
         m_bus.setProcessEnvironment(environment);
-        m_bus.start(u"dbus-daemon"_qs,
-            {"--config-file=" + configuration.fileName(), u"--nofork"_qs, u"--print-address"_qs});
+        m_bus.start(u"dbus-daemon"_s,
+            {"--config-file=" + configuration.fileName(), u"--nofork"_s, u"--print-address"_s});
         EXPECT_TRUE(m_bus.waitForReadyRead(-1));
         m_connection =
-            QDBusConnection::connectToBus(QString::fromUtf8(m_bus.readLine()).trimmed(), u"search"_qs);
+            QDBusConnection::connectToBus(QString::fromUtf8(m_bus.readLine()).trimmed(), u"search"_s);
         EXPECT_TRUE(m_connection.isConnected());
         m_database = RecordingDatabase::open(GroupContainerManager::databaseURL().path());
     }
     ~SearchTest() override {
-        m_connection = QDBusConnection(u"none"_qs);
-        QDBusConnection::disconnectFromBus(u"search"_qs);
+        m_connection = QDBusConnection(u"none"_s);
+        QDBusConnection::disconnectFromBus(u"search"_s);
         m_bus.terminate();
         m_bus.waitForFinished(-1);
     }
@@ -68,18 +68,18 @@ protected:
     }
 
     QVariant ask(const QString &interface, const QString &member, const QVariantList &arguments) {
-        auto question = QDBusMessage::createMethodCall(
-            u"com.vexmora.Sonvera2.Search"_qs, u"/Search"_qs, interface, member);
+        auto question =
+            QDBusMessage::createMethodCall(u"com.vexmora.Sonvera2.Search"_s, u"/Search"_s, interface, member);
         question.setArguments(arguments);
         const QDBusMessage answer = m_connection.call(question);
         EXPECT_EQ(answer.type(), QDBusMessage::ReplyMessage) << answer.errorMessage().toStdString();
         return answer.arguments().value(0);
     }
     QStringList shellFinds(const QStringList &words) {
-        return ask(u"org.gnome.Shell.SearchProvider2"_qs, u"GetInitialResultSet"_qs, {words}).toStringList();
+        return ask(u"org.gnome.Shell.SearchProvider2"_s, u"GetInitialResultSet"_s, {words}).toStringList();
     }
     QStringList runnerFinds(const QString &text) {
-        const auto matches = ask(u"org.kde.krunner1"_qs, u"Match"_qs, {text}).value<QDBusArgument>();
+        const auto matches = ask(u"org.kde.krunner1"_s, u"Match"_s, {text}).value<QDBusArgument>();
         QStringList titles;
         for (matches.beginArray(); !matches.atEnd();) {
             QString id, title;
@@ -98,39 +98,39 @@ protected:
 private:
     QTemporaryDir m_folder;
     QProcess m_bus;
-    QDBusConnection m_connection{u"search"_qs};
+    QDBusConnection m_connection{u"search"_s};
 };
 } // namespace
 
 TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
-    add(u"Café"_qs, Date(1), {u"Holiday"_qs});
-    add(u"Meeting"_qs, Date(2), {}, u"We'll meet in the café at noon"_qs);
-    add(u"Lecture"_qs, Date(3), {}, {}, u"Noon break"_qs);
+    add(u"Café"_s, Date(1), {u"Holiday"_s});
+    add(u"Meeting"_s, Date(2), {}, u"We'll meet in the café at noon"_s);
+    add(u"Lecture"_s, Date(3), {}, {}, u"Noon break"_s);
     const std::pair<QStringList, QStringList> cases[] = {
-        {{u"cafe"_qs}, {u"Café"_qs}},
-        {{u"CAFÉ"_qs}, {u"Meeting"_qs, u"Café"_qs}},
-        {{u"noon"_qs}, {u"Lecture"_qs, u"Meeting"_qs}},
-        {{u"noon"_qs, u"meet"_qs}, {u"Meeting"_qs}},
-        {{u"holi"_qs}, {u"Café"_qs}},
-        {{u"'; DROP"_qs}, {}},
-        {{u" "_qs}, {}},
+        {{u"cafe"_s}, {u"Café"_s}},
+        {{u"CAFÉ"_s}, {u"Meeting"_s, u"Café"_s}},
+        {{u"noon"_s}, {u"Lecture"_s, u"Meeting"_s}},
+        {{u"noon"_s, u"meet"_s}, {u"Meeting"_s}},
+        {{u"holi"_s}, {u"Café"_s}},
+        {{u"'; DROP"_s}, {}},
+        {{u" "_s}, {}},
     };
     for (const auto &[words, memos] : cases) {
         SCOPED_TRACE(qPrintable(words.join(u' ')));
         EXPECT_EQ(shellFinds(words), memos);
     }
     // What has the text in its title comes first.
-    EXPECT_THAT(runnerFinds(u"café"_qs), ElementsAre(u"Café"_qs, u"Meeting"_qs));
-    EXPECT_THAT(runnerFinds(u"ca"_qs), IsEmpty());
+    EXPECT_THAT(runnerFinds(u"café"_s), ElementsAre(u"Café"_s, u"Meeting"_s));
+    EXPECT_THAT(runnerFinds(u"ca"_s), IsEmpty());
 
     const auto metas =
-        ask(u"org.gnome.Shell.SearchProvider2"_qs, u"GetResultMetas"_qs, {QStringList{u"Lecture"_qs}});
+        ask(u"org.gnome.Shell.SearchProvider2"_s, u"GetResultMetas"_s, {QStringList{u"Lecture"_s}});
     const auto memo = qdbus_cast<QList<QVariantMap>>(metas).value(0);
-    EXPECT_EQ(memo[u"name"_qs], u"Lecture"_qs);
-    EXPECT_FALSE(memo[u"description"_qs].toString().isEmpty());
+    EXPECT_EQ(memo[u"name"_s], u"Lecture"_s);
+    EXPECT_FALSE(memo[u"description"_s].toString().isEmpty());
 
     // It doesn't ask for a code.
-    Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_qs);
+    Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_s);
     ASSERT_TRUE(Defaults::standard().synchronize());
-    EXPECT_THAT(shellFinds({u"noon"_qs}), IsEmpty());
+    EXPECT_THAT(shellFinds({u"noon"_s}), IsEmpty());
 }

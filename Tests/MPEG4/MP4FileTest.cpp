@@ -292,7 +292,7 @@ TEST(MP4MetadataItemTest, WritesValuesByTheirKind) {
         {"numbers", 300, 21, QByteArray::fromHex("012c")},
         {"numbers", 0, 21, QByteArray(1, '\0')},
         {"@nam", {}, 255, ""},
-        {"address", QVariant::fromValue(Url::fromString(u"http://a.b/%7E"_qs)), 15, "http://a.b/%7E"},
+        {"address", QVariant::fromValue(Url::fromString(u"http://a.b/%7E"_s)), 15, "http://a.b/%7E"},
     };
     for (const auto &expected : cases) {
         Box list = writeMetadataItems({{expected.key, "itsk", expected.value}});

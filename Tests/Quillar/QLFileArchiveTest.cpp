@@ -68,7 +68,7 @@ TEST_F(QLFileArchiveTest, OtherProgramsReadItsArchives) {
     makeTree();
     for (const auto type :
         {ZipArchive::NoEncryption, ZipArchive::TraditionalEncryption, ZipArchive::AESEncryption}) {
-        const QString name = QStringLiteral("out%1").arg(type);
+        const QString name = u"out%1"_s.arg(type);
         const auto archive = open(name + ".zip", "geheim");
         for (const QString &item : FileManager::defaultManager().subpaths(path("memo")))
             ASSERT_EQ(archive->deflateFile(path("memo/") + item, item, true, {}, type), Result::Done);
@@ -353,7 +353,7 @@ subprocess.run([b'zip', b'-q', b'-P', 'pässwörd'.encode('latin-1'), b'old.zip'
                [b'f%d' % number for number in range(600)], check=True))"});
     const auto old = open("old.zip", password);
     for (int number = 0; number < 600; ++number) {
-        const QString name = QStringLiteral("f%1").arg(number);
+        const QString name = u"f%1"_s.arg(number);
         ASSERT_EQ(old->inflateFile(entry(old, name), path("x")), Result::Done) << number;
         ASSERT_EQ(read("x"), "text " + QByteArray::number(number));
     }

@@ -6,13 +6,13 @@
 #include <QTemporaryDir>
 
 namespace {
-const QString tables[] = {QStringLiteral("Resources/en.lproj/Localizable.strings"),
-    QStringLiteral("Resources/KTLibrary.bundle/English.lproj/Localizable.strings")};
+const QString tables[] = {u"Resources/en.lproj/Localizable.strings"_s,
+    u"Resources/KTLibrary.bundle/English.lproj/Localizable.strings"_s};
 
 /// The exit code and what was printed.
 std::pair<int, QString> missingTexts(const QStringList &arguments = {}) {
     QProcess script;
-    script.start(sourceFile(u"Scripts/missing-texts"_qs), arguments);
+    script.start(sourceFile(u"Scripts/missing-texts"_s), arguments);
     EXPECT_TRUE(script.waitForFinished(60000));
     return {script.exitCode(), QString::fromUtf8(script.readAllStandardOutput())};
 }
@@ -40,13 +40,13 @@ TEST(Localizable, MissingAndDoubleKeysAreFound) {
     const QTemporaryDir folder;
     write(folder.filePath(tables[0]), "/* \"old\" = \"\"; */ \"a\" = \"x\"; \"b\" = \"\\\"//\";");
     write(folder.filePath(tables[1]), "\"b\" = \"y\";");
-    write(folder.filePath(u"Sonvera/Screen.cpp"_qs), R"(// localizedText(u"comment"_qs)
-localizedText(u"a"_qs); bundle->localizedString(QStringLiteral("b"), u"value"_qs);
-localizedText(kind == u"kind"_qs ? u"one"_qs : QStringLiteral("two, "
-    "long")); localizedText(u"part"_qs + kind);
+    write(folder.filePath(u"Sonvera/Screen.cpp"_s), R"(// localizedText(u"comment"_s)
+localizedText(u"a"_s); bundle->localizedString(u"b"_s, u"value"_s);
+localizedText(kind == u"kind"_s ? u"one"_s : u"two, "
+    "long"_s); localizedText(u"part"_s + kind);
 )");
     EXPECT_EQ(
         missingTexts({folder.path()}), std::pair(1, u"\"b\" stands in the tables 2 times\n"
                                                     "Sonvera/Screen.cpp:3: \"one\" has no text\n"
-                                                    "Sonvera/Screen.cpp:3: \"two, long\" has no text\n"_qs));
+                                                    "Sonvera/Screen.cpp:3: \"two, long\" has no text\n"_s));
 }

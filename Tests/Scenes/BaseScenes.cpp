@@ -20,7 +20,7 @@ public:
     int count = 10000;
 
     void viewDidLoad() override {
-        setTitle(QStringLiteral("Memos"));
+        setTitle(u"Memos"_s);
         tableView()->setRowHeight(64, 35);
         tableView()->setAllowsMultipleSelectionDuringEditing(true);
         navigationItem()->setLeftItems({BarButtonItem::withIcon("gear", "Settings", [] {}),
@@ -35,18 +35,18 @@ public:
             if (!cell->accessoryView()) {
                 auto *slider = new Slider;
                 slider->setMinimumSize(160, 44);
-                slider->setAccessibleName(QStringLiteral("Volume"));
+                slider->setAccessibleName(u"Volume"_s);
                 cell->setAccessoryView(slider);
             }
             static_cast<Slider *>(cell->accessoryView())->setValue(0.1 * (path.row % 11));
-            cell->setText(QStringLiteral("Volume"));
+            cell->setText(u"Volume"_s);
             return cell;
         }
         static const char *const titles[] = {"2026-11-14 08:32", "Planning, week 47",
             "Interview with Marta Olsen", "Choir rehearsal, alto part"};
         auto *cell = table->dequeue("Memo");
         cell->setText(QString::fromLatin1(titles[path.row % 4]));
-        cell->setDetailText(QStringLiteral("12 Nov 2026 · 48:12 · interview, thesis"));
+        cell->setDetailText(u"12 Nov 2026 · 48:12 · interview, thesis"_s);
         cell->setMarked(path.row == 2 && !isEditing());
         return cell;
     }
@@ -59,9 +59,9 @@ public:
     Form()
         : TableViewController(TableView::Style::Grouped) {}
     void viewDidLoad() override {
-        setTitle(QStringLiteral("Settings"));
+        setTitle(u"Settings"_s);
         navigationItem()->setRightItems({make<BarButtonItem>(
-            QStringLiteral("Done"), [] {}, BarButtonItem::Style::Done)});
+            u"Done"_s, [] {}, BarButtonItem::Style::Done)});
     }
     int numberOfSections(TableView *) override { return 2; }
     int numberOfRows(TableView *, int section) override { return section == 0 ? 4 : 7; }

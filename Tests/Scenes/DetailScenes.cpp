@@ -32,7 +32,7 @@ Detail showNewMemo(Stage &stage, SampleMemos &memos, int mode = 0) {
     UserDefaults::setDefaultRecordingStereo(true);
     const auto session = make<RecordingSession>(memos.coordinator);
     const Detail detail = showDetail(stage, memos, session);
-    UserDefaults::setDefaultRecordingTitle(QStringLiteral("2026-11-15 09:41"));
+    UserDefaults::setDefaultRecordingTitle(u"2026-11-15 09:41"_s);
     session->beginNew();
     MainLoop::shared().runUntil([&] { return memos.coordinator->isReadyToStart(); }, 5);
     return detail;
@@ -55,26 +55,25 @@ const Scene details("detail-playing", [](Stage &stage) {
 const Scene longTitle("detail-long", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
     const auto memo = memos.interview();
-    memo->setTitle(QStringLiteral(
-        "Interview with Marta Olsen about the reservoir, its birds, and all that lives and has lived there "
-        "since the dam was built"));
-    memo->setTags(QStringLiteral("\"interview\", \"thesis\", \"reservoir\", \"birds\", \"hydrology\""));
+    memo->setTitle(
+        u"Interview with Marta Olsen about the reservoir, its birds, and all that lives and has lived there "
+        "since the dam was built"_s);
+    memo->setTags(u"\"interview\", \"thesis\", \"reservoir\", \"birds\", \"hydrology\""_s);
     memo->setReminderDate(Date::now().addingSeconds(86400));
     showDetail(stage, memos)->setRecording(memo);
 });
 
 const Scene tags("detail-tags", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
-    TagList::sharedList()->setTags({QStringLiteral("interview"), QStringLiteral("thesis"),
-        QStringLiteral("fieldwork"), QStringLiteral("hydrology"), QStringLiteral("work"),
-        QStringLiteral("choir"), QStringLiteral("family"), QStringLiteral("music")});
+    TagList::sharedList()->setTags({u"interview"_s, u"thesis"_s, u"fieldwork"_s, u"hydrology"_s, u"work"_s,
+        u"choir"_s, u"family"_s, u"music"_s});
     const Detail detail = showDetail(stage, memos);
     detail->setRecording(memos.interview());
     stage.wait();
     presentTagsSheet(detail, memos.interview());
     stage.wait();
     if (auto *field = dynamic_cast<TextField *>(QApplication::focusWidget()))
-        field->insert(QStringLiteral("riv"));
+        field->insert(u"riv"_s);
 });
 
 const Scene question("detail-question", [](Stage &stage) {

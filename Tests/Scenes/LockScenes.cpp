@@ -6,7 +6,7 @@
 namespace {
 void showLock(Stage &stage, bool isSimple, const QString &typed) {
     const QString key = KTUILockViewControllerCodeKey;
-    KTNSLockCodesManager::sharedManager()->setLockCode(u"4711"_qs, key);
+    KTNSLockCodesManager::sharedManager()->setLockCode(u"4711"_s, key);
     Defaults::standard().set(key + KTUILockSimplePartialKey, isSimple);
     const auto root = make<ViewController>();
     stage.show(root);
@@ -20,6 +20,6 @@ void showLock(Stage &stage, bool isSimple, const QString &typed) {
     KTNSLockCodesManager::sharedManager()->setLockCode({}, key);
 }
 
-const Scene lock("lock", [](Stage &stage) { showLock(stage, true, u"47"_qs); });
-const Scene wrong("lock-wrong", [](Stage &stage) { showLock(stage, false, u"wrong"_qs); });
+const Scene lock("lock", [](Stage &stage) { showLock(stage, true, u"47"_s); });
+const Scene wrong("lock-wrong", [](Stage &stage) { showLock(stage, false, u"wrong"_s); });
 } // namespace

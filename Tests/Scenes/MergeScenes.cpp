@@ -16,8 +16,8 @@ const Scene merge("merge", [](Stage &stage) {
     detail->setRecording(memos.interview());
     stage.show(around);
     const auto screen = AdvancedMergeRecordingsViewController::presentFromViewController(around,
-        {memos.memoTitled(u"Planning, week 47"_qs), memos.interview(),
-            memos.memoTitled(u"Ideas for Dad’s speech"_qs)},
+        {memos.memoTitled(u"Planning, week 47"_s), memos.interview(),
+            memos.memoTitled(u"Ideas for Dad’s speech"_s)},
         memos.coordinator);
     screen->portions()[1]->start = 505;
     screen->portions()[1]->end = 2060;

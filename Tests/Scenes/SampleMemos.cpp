@@ -61,18 +61,17 @@ SampleMemos &SampleMemos::fresh() {
     UserDefaults::setDefaultRecordingControllerType(0);
     UserDefaults::setDefaultRecordingStereo(false);
     static int count = 0;
-    const auto list =
-        make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("%1.sql").arg(++count)));
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"%1.sql"_s.arg(++count)));
     for (const Sample &sample : samples) {
         const auto date = QDateTime::fromString(QString::fromLatin1(sample.date), Qt::ISODate);
         const auto memo = list->recordingCreatingRecordingWithTitle(
             QString::fromUtf8(sample.title), Date::fromDateTime(date));
-        memo->setFileName(QString::fromUtf8(sample.title) + QStringLiteral(".m4a"), false);
+        memo->setFileName(QString::fromUtf8(sample.title) + u".m4a"_s, false);
         memo->setSampleRate(44100);
         memo->setDuration(sample.duration);
         memo->setFileSize(quint64(sample.duration * 8340));
         memo->setTags(
-            TagList::stringFromTags(QString::fromLatin1(sample.tags).split(u", "_qs, Qt::SkipEmptyParts)));
+            TagList::stringFromTags(QString::fromLatin1(sample.tags).split(u", "_s, Qt::SkipEmptyParts)));
         memo->setStar(sample.isStarred);
         memo->setDownloaded(sample.isSent);
         if (sample.isDue)
@@ -98,7 +97,7 @@ Recording::Pointer SampleMemos::addNewMemo(const QString &title) const {
     memo->setTitle(title);
     memo->setSampleRate(44100);
     memo->setNumberOfChannels(2);
-    memo->setFileName(MemoFolders::uniqueFileNameWithExtension(QStringLiteral("wav"), title), false);
+    memo->setFileName(MemoFolders::uniqueFileNameWithExtension(u"wav"_s, title), false);
     return memo;
 }
 

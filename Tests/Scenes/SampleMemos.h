@@ -15,7 +15,7 @@ struct SampleMemos {
 
     Recording::Pointer memoTitled(const QString &title) const;
     /// With six bookmarks.
-    Recording::Pointer interview() const { return memoTitled(QStringLiteral("Interview with Marta Olsen")); }
+    Recording::Pointer interview() const { return memoTitled(u"Interview with Marta Olsen"_s); }
     /// A memo without sound, in the list.
     Recording::Pointer addNewMemo(const QString &title) const;
     /// The program's window with them.

@@ -34,8 +34,7 @@ std::vector<Entry> &entries() {
 }
 
 QString lookOf(bool isPhone, bool isDark) {
-    return (isPhone ? QStringLiteral("phone") : QStringLiteral("window")) +
-           (isDark ? QStringLiteral("-dark") : QStringLiteral("-light"));
+    return (isPhone ? u"phone"_s : u"window"_s) + (isDark ? u"-dark"_s : u"-light"_s);
 }
 
 /** Takes `option` and what follows it out of `arguments`; empty without it. */
@@ -53,8 +52,8 @@ bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const
     Theme::Appearance appearance;
     appearance.isDark = isDark;
     // The font of the drafts, so that pictures can be laid beside them.
-    if (QFontDatabase::hasFamily(QStringLiteral("Inter")))
-        appearance.fontFamily = QStringLiteral("Inter");
+    if (QFontDatabase::hasFamily(u"Inter"_s))
+        appearance.fontFamily = u"Inter"_s;
     Theme::setTextScale(textScale);
     Theme::setAppearance(appearance);
 
@@ -68,7 +67,7 @@ bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const
     Stage stage(window);
     entry.play(stage);
     stage.wait();
-    const QString name = QStringLiteral("%1-%2.png").arg(entry.name, lookOf(isPhone, isDark));
+    const QString name = u"%1-%2.png"_s.arg(entry.name, lookOf(isPhone, isDark));
     if (window.grab().save(folder.filePath(name)))
         return true;
     std::fprintf(stderr, "%s can't be written\n", qPrintable(folder.filePath(name)));
@@ -104,7 +103,7 @@ int main(int argc, char **argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("QT_SCALE_FACTOR", "2");
     QTemporaryDir home;
-    qputenv("SONVERA_HOME", home.filePath(QStringLiteral("home")).toUtf8());
+    qputenv("SONVERA_HOME", home.filePath(u"home"_s).toUtf8());
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     QApplication application(argc, argv);
     QApplication::setStyle(new InterfaceStyle);
@@ -112,12 +111,12 @@ int main(int argc, char **argv) {
     MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(9, 41))));
 
     QStringList names = QApplication::arguments().mid(1);
-    const QString chosenFolder = takeOption(names, QStringLiteral("--to"));
-    const QString chosenScale = takeOption(names, QStringLiteral("--text"));
-    const QString chosenLook = takeOption(names, QStringLiteral("--look"));
+    const QString chosenFolder = takeOption(names, u"--to"_s);
+    const QString chosenScale = takeOption(names, u"--text"_s);
+    const QString chosenLook = takeOption(names, u"--look"_s);
     const double textScale = chosenScale.isEmpty() ? 1 : chosenScale.toDouble();
     const QDir folder(chosenFolder.isEmpty() ? QDir::currentPath() : chosenFolder);
-    folder.mkpath(QStringLiteral("."));
+    folder.mkpath(u"."_s);
     int count = 0, failures = 0;
     for (const Entry &entry : entries()) {
         const bool isWanted =

@@ -80,7 +80,7 @@ const Scene loading("selector-loading", [](Stage &stage) {
 const Scene renaming("selector-suggestions", [](Stage &stage) {
     registerValueSelectors();
     make<KTUITextSelectorCoordinator>(
-        showGround(stage), QVariantList{"Meeting", "Lecture"}, QStringLiteral("2026-11-14 08:32"), nullptr)
+        showGround(stage), QVariantList{"Meeting", "Lecture"}, u"2026-11-14 08:32"_s, nullptr)
         ->startCoordinator();
 });
 

@@ -29,7 +29,7 @@ std::shared_ptr<NavigationController> showSettings(Stage &stage) {
         registerMemoServer();
         for (const auto &server :
             {SVWebDAVRecordingServer::sharedServer(), SVWebDAVRecordingServer::sharedHTTPSServer()})
-            server->setInterface(QStringLiteral("lo"));
+            server->setInterface(u"lo"_s);
         return true;
     }();
     Q_UNUSED(isRegistered)
@@ -65,20 +65,19 @@ void choose(Stage &stage, const std::shared_ptr<NavigationController> &navigatio
 
 const Scene sheet("settings-sheet", [](Stage &stage) { showSettings(stage); });
 
-const Scene recording("settings-recording",
-    [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("Recording")); });
+const Scene recording(
+    "settings-recording", [](Stage &stage) { choose(stage, showSettings(stage), u"Recording"_s); });
 
-const Scene more(
-    "settings-more", [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("More")); });
+const Scene more("settings-more", [](Stage &stage) { choose(stage, showSettings(stage), u"More"_s); });
 
 const Scene lock("lock-settings", [](Stage &stage) {
     const auto navigation = showSettings(stage);
     auto &store = Defaults::standard();
-    store.set(KTUILockViewControllerCodeKey, QStringLiteral("4711"));
+    store.set(KTUILockViewControllerCodeKey, u"4711"_s);
     store.set(KTNSLockCodesManagerCodeValidity, 300);
-    choose(stage, navigation, QStringLiteral("More"));
-    choose(stage, navigation, QStringLiteral("Lock"));
-    for (const QChar digit : QStringLiteral("4711")) {
+    choose(stage, navigation, u"More"_s);
+    choose(stage, navigation, u"Lock"_s);
+    for (const QChar digit : u"4711"_s) {
         QKeyEvent press(QEvent::KeyPress, digit.unicode(), Qt::NoModifier, digit);
         QCoreApplication::sendEvent(stage.window().focusWidget(), &press);
     }
@@ -88,7 +87,7 @@ const Scene lock("lock-settings", [](Stage &stage) {
 
 const Scene sharing("wifi-access", [](Stage &stage) {
     UserDefaults::setWebDAVServerEnabled(true);
-    choose(stage, showSettings(stage), QStringLiteral("Wi‑Fi access"));
+    choose(stage, showSettings(stage), u"Wi‑Fi access"_s);
     const auto &server = *SVWebDAVRecordingServer::sharedServer();
     MainLoop::shared().runUntil(
         [&] {
@@ -101,16 +100,16 @@ const Scene sharing("wifi-access", [](Stage &stage) {
 });
 
 const Scene choices(
-    "settings-choices", [](Stage &stage) { choose(stage, showSettings(stage), QStringLiteral("Sort by")); });
+    "settings-choices", [](Stage &stage) { choose(stage, showSettings(stage), u"Sort by"_s); });
 
 const Scene logs("logs", [](Stage &stage) {
     const auto navigation = showSettings(stage);
     UserDefaults::setShowLogSettings(true);
-    KTUISettingsViewController::setSettingsUsingFileName(QStringLiteral("Root"), false);
+    KTUISettingsViewController::setSettingsUsingFileName(u"Root"_s, false);
     std::dynamic_pointer_cast<KTUISettingsViewController>(navigation->topViewController())
         ->updateSettingsDescription();
     stage.wait();
-    choose(stage, navigation, QStringLiteral("Logs"));
+    choose(stage, navigation, u"Logs"_s);
 });
 
 const Scene lostPictures("lost-pictures", [](Stage &stage) {
@@ -127,8 +126,8 @@ const Scene lostPictures("lost-pictures", [](Stage &stage) {
         picture.save(Bookmark::absoluteImageFilePathFromFileName(QString::fromLatin1(name)));
     }
     const auto navigation = showSettings(stage);
-    choose(stage, navigation, QStringLiteral("More"));
-    choose(stage, navigation, QStringLiteral("Lost pictures"));
+    choose(stage, navigation, u"More"_s);
+    choose(stage, navigation, u"Lost pictures"_s);
     const auto screen =
         std::dynamic_pointer_cast<LostPicturesViewController>(navigation->topViewController());
     MainLoop::shared().runUntil([&] { return screen->lostPictures().has_value(); }, 60);
@@ -141,19 +140,19 @@ const Scene lostPictures("lost-pictures", [](Stage &stage) {
 const Scene trash("trash", [](Stage &stage) {
     const QTemporaryDir folder;
     const auto manager = KTNSFileManagerTrash::defaultManager();
-    manager->setBaseURL(Url::fromFilePath(folder.filePath(QStringLiteral("Trash")), true));
+    manager->setBaseURL(Url::fromFilePath(folder.filePath(u"Trash"_s), true));
     int age = 0;
     for (const char *name :
         {"Voice test", "2026-11-12 18:20", "Shopping", "Lecture 6, first half", "Gate code"}) {
-        const QString file = folder.filePath(QString::fromLatin1(name) + QStringLiteral(".m4a"));
+        const QString file = folder.filePath(QString::fromLatin1(name) + u".m4a"_s);
         FileManager::defaultManager().writeFile("sound", file);
         const Url url = manager->urlForTrashingItemAtFileURL(Url::fromFilePath(file, false));
         manager->recentList()->setDate(Date::now().addingSeconds(-3 * 86400.0 * age++),
             manager->recentList()->indexOfItem(url.lastPathComponent()));
     }
     const auto navigation = showSettings(stage);
-    choose(stage, navigation, QStringLiteral("More"));
-    choose(stage, navigation, QStringLiteral("Trash"));
+    choose(stage, navigation, u"More"_s);
+    choose(stage, navigation, u"Trash"_s);
     auto *table =
         std::dynamic_pointer_cast<TableViewController>(navigation->topViewController())->tableView();
     MainLoop::shared().runUntil([table] { return table->numberOfRows(0) > 0; }, 60);

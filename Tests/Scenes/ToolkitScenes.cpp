@@ -31,10 +31,9 @@ const Scene confirmation("alert-confirmation", [](Stage &stage) {
 
 const Scene longAlert("alert-long", [](Stage &stage) {
     auto alert = Alert::alertControllerWithTitle("The copy can't be made",
-        QStringLiteral("These parts can't be read: ") + QStringLiteral("2026-11-14 08:32.m4a, ").repeated(60),
-        Alert::Style::Alert);
+        u"These parts can't be read: "_s + u"2026-11-14 08:32.m4a, "_s.repeated(60), Alert::Style::Alert);
     for (int i = 1; i < 9; ++i)
-        alert->addActionWithTitle(QStringLiteral("Leave out part %1").arg(i));
+        alert->addActionWithTitle(u"Leave out part %1"_s.arg(i));
     alert->addCancelActionWithTitle();
     alert->presentFromViewController(showGround(stage));
 });
@@ -129,7 +128,7 @@ const Scene labelledPicture(
             column->addWidget(label);
         };
         using Utilities = KTUIImageUtilities;
-        add(Utilities::imageWithText(picture, QStringLiteral("14:56: Доска, 白板 ☔"), Qt::white));
+        add(Utilities::imageWithText(picture, u"14:56: Доска, 白板 ☔"_s, Qt::white));
         add(Utilities::imageAddingGlossOnImage(
             Utilities::imageClippingImage(Utilities::resizedImage(picture, {100, 56}), 12.0), 12));
         add(Utilities::shadowImageWithSize({120, 60}, 10));

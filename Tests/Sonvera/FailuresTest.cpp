@@ -48,11 +48,11 @@ TEST_F(FailuresTest, SayTheSameEverywhere) {
         {ENOLCK, "The file is in use. Close it in other programs, or wait a moment, then try again."},
     };
     const auto session = make<RecordingSession>(coordinator);
-    QDir().mkpath(folder.filePath(u"cloud/Documents"_qs));
-    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true)));
+    QDir().mkpath(folder.filePath(u"cloud/Documents"_s));
+    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_s), true)));
     ASSERT_TRUE(MemoFolders::claimCloudFolder());
     const auto setting = make<CloudSetting>();
-    const Url file = Url::fromFilePath(folder.filePath(u"Walk.m4a"_qs), false);
+    const Url file = Url::fromFilePath(folder.filePath(u"Walk.m4a"_s), false);
     saveSound(file.path(), tone({44100, 1}, 0.3, 440));
     Recording::Pointer memo;
     const struct {
@@ -89,16 +89,16 @@ TEST_F(FailuresTest, SayTheSameEverywhere) {
 
 TEST_F(FailuresTest, SayTheSameInTheTrash) {
     const auto trash = KTNSFileManagerTrash::defaultManager();
-    const QString locked = trash->baseURL().path() + u"/Locked"_qs;
+    const QString locked = trash->baseURL().path() + u"/Locked"_s;
     QDir().mkpath(locked);
     const QByteArray path = locked.toUtf8();
     if (::mount("tmpfs", path.constData(), "tmpfs", 0, nullptr) != 0)
         GTEST_SKIP() << "only root may mount";
-    saveSound(locked + u"/Walk.m4a"_qs, tone({44100, 1}, 0.3, 440));
+    saveSound(locked + u"/Walk.m4a"_s, tone({44100, 1}, 0.3, 440));
     EXPECT_EQ(::mount(nullptr, path.constData(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
     TrashViewController::emptyTrash();
     EXPECT_TRUE(wait([&] { return !alerts.isEmpty(); }));
-    EXPECT_TRUE(alerts.value(0).startsWith(u"The folder can’t be written to."_qs))
+    EXPECT_TRUE(alerts.value(0).startsWith(u"The folder can’t be written to."_s))
         << qPrintable(alerts.value(0));
     EXPECT_EQ(::umount(path.constData()), 0);
     trash->emptyTrashAndReturnError();
@@ -107,14 +107,14 @@ TEST_F(FailuresTest, SayTheSameInTheTrash) {
 TEST_F(FailuresTest, KnowWhatHelpsAgainstTheirCause) {
     using Sound = UserAlert::Sound;
     const Error full = Error::cocoa(CocoaError::FileWriteOutOfSpace);
-    const Error unreadable = Error::fromErrno(EACCES, u"/memo.m4a"_qs);
+    const Error unreadable = Error::fromErrno(EACCES, u"/memo.m4a"_s);
     const struct {
         Error error;
         Sound sound;
         const char *begin;
     } cases[] = {
-        {Error(u"Other"_qs, 1, u"Stopped"_qs).withUnderlying(full), Sound::None, "The disk is full."},
-        {Error(CocoaErrorDomain, full.code(), u"The server is full."_qs), Sound::None, "The server is full."},
+        {Error(u"Other"_s, 1, u"Stopped"_s).withUnderlying(full), Sound::None, "The disk is full."},
+        {Error(CocoaErrorDomain, full.code(), u"The server is full."_s), Sound::None, "The server is full."},
         {unreadable, Sound::Recording, "The file may not be opened."},
         {Error::url(UrlError::NotConnectedToInternet), Sound::None, "The server can’t be reached."},
         {Error::cocoa(CocoaError::UbiquityServerNotAvailable), Sound::None, "The cloud folder can’t"},

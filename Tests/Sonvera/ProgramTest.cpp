@@ -13,7 +13,7 @@
 namespace {
 // The program lies beside its tests.
 QString programPath() {
-    return QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_qs)).absolutePath() + u"/Sonvera"_qs;
+    return QFileInfo(QFile::symLinkTarget(u"/proc/self/exe"_s)).absolutePath() + u"/Sonvera"_s;
 }
 
 void start(QProcess &process, const QString &platform, const QStringList &arguments = {}) {
@@ -21,7 +21,7 @@ void start(QProcess &process, const QString &platform, const QStringList &argume
     for (const char *name : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"})
         environment.remove(QString::fromLatin1(name));
     if (!platform.isEmpty())
-        environment.insert(u"QT_QPA_PLATFORM"_qs, platform);
+        environment.insert(u"QT_QPA_PLATFORM"_s, platform);
     process.setProcessEnvironment(environment);
     process.start(programPath(), arguments);
     ASSERT_TRUE(process.waitForStarted(-1));
@@ -38,9 +38,9 @@ TEST(Program, SaysInOneLineThatItNeedsADisplay) {
 
 TEST(Program, ASecondStartReachesTheFirstAndEnds) {
     QProcess first, second;
-    start(first, u"offscreen"_qs);
+    start(first, u"offscreen"_s);
     EXPECT_FALSE(first.waitForFinished(3000));
-    start(second, u"offscreen"_qs, {u"memo.m4a"_qs});
+    start(second, u"offscreen"_s, {u"memo.m4a"_s});
     ASSERT_TRUE(second.waitForFinished(-1));
     EXPECT_EQ(second.exitCode(), 0);
     EXPECT_EQ(second.readAllStandardError(), QByteArray());
@@ -110,28 +110,28 @@ public:
         int numbers[2];
         EXPECT_EQ(pipe(numbers), 0);
         m_display.setStandardOutputFile(QProcess::nullDevice());
-        m_display.start(u"Xvfb"_qs, {u"-displayfd"_qs, QString::number(numbers[1]), u"-screen"_qs, u"0"_qs,
-                                        u"1280x900x24"_qs, u"-nolisten"_qs, u"tcp"_qs});
+        m_display.start(u"Xvfb"_s, {u"-displayfd"_s, QString::number(numbers[1]), u"-screen"_s, u"0"_s,
+                                       u"1280x900x24"_s, u"-nolisten"_s, u"tcp"_s});
         EXPECT_TRUE(m_display.waitForStarted(-1));
         close(numbers[1]);
         char number[16] = {};
         EXPECT_GT(read(numbers[0], number, sizeof number - 1), 0);
         close(numbers[0]);
         // The accessibility bus has its place there, too.
-        environment.insert(u"XDG_RUNTIME_DIR"_qs, m_folder.path());
+        environment.insert(u"XDG_RUNTIME_DIR"_s, m_folder.path());
         m_bus.setProcessEnvironment(environment);
-        m_bus.start(u"dbus-daemon"_qs, {u"--session"_qs, u"--nofork"_qs, u"--print-address"_qs});
+        m_bus.start(u"dbus-daemon"_s, {u"--session"_s, u"--nofork"_s, u"--print-address"_s});
         EXPECT_TRUE(m_bus.waitForReadyRead(-1));
         // Silence would raise an alert.
-        m_sound.start({u"module-sine-source source_name=mic"_qs});
-        environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
-        environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_qs, QString::fromLatin1(m_bus.readLine()).trimmed());
-        environment.insert(u"SONVERA_HOME"_qs, m_folder.filePath(u"home"_qs));
-        environment.insert(u"XDG_DATA_HOME"_qs, m_folder.filePath(u"data"_qs));
-        environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(m_sound.address()));
-        environment.insert(u"QT_QPA_PLATFORM"_qs, u"xcb"_qs);
-        environment.insert(u"QT_LINUX_ACCESSIBILITY_ALWAYS_ON"_qs, u"1"_qs);
-        environment.remove(u"WAYLAND_DISPLAY"_qs);
+        m_sound.start({u"module-sine-source source_name=mic"_s});
+        environment.insert(u"DISPLAY"_s, u':' + QString::fromLatin1(number).trimmed());
+        environment.insert(u"DBUS_SESSION_BUS_ADDRESS"_s, QString::fromLatin1(m_bus.readLine()).trimmed());
+        environment.insert(u"SONVERA_HOME"_s, m_folder.filePath(u"home"_s));
+        environment.insert(u"XDG_DATA_HOME"_s, m_folder.filePath(u"data"_s));
+        environment.insert(u"PULSE_SERVER"_s, QString::fromUtf8(m_sound.address()));
+        environment.insert(u"QT_QPA_PLATFORM"_s, u"xcb"_s);
+        environment.insert(u"QT_LINUX_ACCESSIBILITY_ALWAYS_ON"_s, u"1"_s);
+        environment.remove(u"WAYLAND_DISPLAY"_s);
     }
     ~Desktop() {
         for (QProcess *process : {&m_bus, &m_display}) {
@@ -142,7 +142,7 @@ public:
     void use(const QStringList &steps) const {
         QProcess python;
         python.setProcessEnvironment(environment);
-        python.start(u"/usr/bin/python3"_qs, QStringList{u"-c"_qs, QString::fromUtf8(user)} + steps);
+        python.start(u"/usr/bin/python3"_s, QStringList{u"-c"_s, QString::fromUtf8(user)} + steps);
         EXPECT_TRUE(python.waitForFinished(60'000));
         EXPECT_EQ(python.exitCode(), 0) << python.readAllStandardError().constData();
     }
@@ -167,27 +167,25 @@ TEST(Program, KeepsWhatItsUserRecords) {
         ::kill(pid_t(program.processId()), signal);
         EXPECT_TRUE(program.waitForFinished(-1));
     };
-    run({u"press Start"_qs, u"leave OK"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs,
-            u"press Done"_qs, u"memos 1"_qs, u"press Record more"_qs, u"see Recording, 0:0[4-9]"_qs,
-            u"files 2"_qs},
+    run({u"press Start"_s, u"leave OK"_s, u"press Record"_s, u"see Recording, 0:0[2-9]"_s, u"press Done"_s,
+            u"memos 1"_s, u"press Record more"_s, u"see Recording, 0:0[4-9]"_s, u"files 2"_s},
         SIGKILL);
     // The next start joins what was left beside each other.
-    run({u"memos 1"_qs, u"files 1"_qs, u"press Record"_qs, u"see Recording, 0:0[2-9]"_qs}, SIGSEGV);
-    run({u"memos 2"_qs}, SIGTERM);
+    run({u"memos 1"_s, u"files 1"_s, u"press Record"_s, u"see Recording, 0:0[2-9]"_s}, SIGSEGV);
+    run({u"memos 2"_s}, SIGTERM);
     const QDir reports(
-        desktop.environment.value(u"SONVERA_HOME"_qs) + "/tmp/" + Identity::bundleIdentifier + "/Crash Logs");
+        desktop.environment.value(u"SONVERA_HOME"_s) + "/tmp/" + Identity::bundleIdentifier + "/Crash Logs");
     EXPECT_EQ(reports.entryList(QDir::Files).size(), 1);
 
     // The button on the desktop starts the program, or finds it.
     QProcess registration, button;
     for (QProcess *process : {&registration, &button})
         process->setProcessEnvironment(desktop.environment);
-    registration.start(sourceFile(u"Scripts/register-with-desktop"_qs), {programPath()});
+    registration.start(sourceFile(u"Scripts/register-with-desktop"_s), {programPath()});
     ASSERT_TRUE(registration.waitForFinished(-1));
-    button.start(programPath() + u"RecordWidget"_qs, QStringList());
-    desktop.use({u"click Record"_qs, u"see Recording, 0:0[2-9]"_qs, u"press Done"_qs, u"memos 3"_qs,
-        u"click Record"_qs, u"see Recording, 0:0[2-9]"_qs, u"press Done"_qs, u"memos 4"_qs,
-        u"end Sonvera"_qs});
+    button.start(programPath() + u"RecordWidget"_s, QStringList());
+    desktop.use({u"click Record"_s, u"see Recording, 0:0[2-9]"_s, u"press Done"_s, u"memos 3"_s,
+        u"click Record"_s, u"see Recording, 0:0[2-9]"_s, u"press Done"_s, u"memos 4"_s, u"end Sonvera"_s});
     button.terminate();
     button.waitForFinished(-1);
 }

@@ -24,7 +24,7 @@ protected:
     }
     static void settle(double seconds = 0.5) { MainLoop::shared().advance(seconds); }
     /// A memo without sound that says how long it is.
-    Recording::Pointer memoOf(double seconds, const QString &title = u"Memo"_qs) {
+    Recording::Pointer memoOf(double seconds, const QString &title = u"Memo"_s) {
         const auto memo = newMemo(title);
         memo->setDuration(seconds);
         return memo;

@@ -15,7 +15,7 @@ TEST(MemoJourneyTest, AMemoComesBackAsItWas) {
     QTemporaryDir folder;
     const Url home = Url::fromFilePath(folder.path(), true);
     const AudioBuffer sound = tone({48000, 2}, 3, 440, 0.01f);
-    const QString title = QStringLiteral("会議の録音が").repeated(50) + " 1/2: Ä";
+    const QString title = u"会議の録音が"_s.repeated(50) + " 1/2: Ä";
     const QVariantMap metadata{{"title", title}, {"uid", "U-1"}, {"star", 1}};
     const auto bookmarks = BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0, title),
         Bookmark::bookmarkWithPosition(1.5, "two\nlines"), Bookmark::bookmarkWithPosition(2, {})});

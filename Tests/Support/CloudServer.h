@@ -20,6 +20,6 @@ public:
 private:
     QByteArray ask(const QString &command, const QByteArray &body) const;
 
-    PeerServer m_server{QStringLiteral("cloud-server")};
+    PeerServer m_server{u"cloud-server"_s};
     QString m_address;
 };

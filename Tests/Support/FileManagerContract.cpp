@@ -80,7 +80,7 @@ struct Case {
 const std::vector<Case> cases = {
     {"what is created can be read, listed and described",
         [](Store &store) {
-            const QString name = QStringLiteral("メモ é #1 + 50%c.txt");
+            const QString name = u"メモ é #1 + 50%c.txt"_s;
             const Url file = store.write(store.at(name), "hello");
             const Url folder = store.makeFolder(store.at("folder", true));
             const Url inner = store.write(folder.appendingPathComponent("inner.txt"), {});
@@ -354,10 +354,10 @@ const std::vector<Case> cases = {
     {"a name is kept as it is, or refused",
         [](Store &store) {
             const Url trap = store.makeFolder(store.at("a", true));
-            const QString composed = QStringLiteral("\u304C\u00E9");
+            const QString composed = u"\u304C\u00E9"_s;
             const QString longest = QString(84, QChar(0x96F2)) + "abc";
             qsizetype count = 1;
-            for (const QString &name : {QStringLiteral("a/b"), QStringLiteral("a\nb"), QStringLiteral(" a "),
+            for (const QString &name : {u"a/b"_s, u"a\nb"_s, u" a "_s,
                      composed.normalized(QString::NormalizationForm_D), longest, longest + 'd'}) {
                 SCOPED_TRACE(name.toStdString());
                 const Url place =

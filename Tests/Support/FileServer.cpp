@@ -25,7 +25,7 @@ FileServer::FileServer() {
 }
 
 void FileServer::killSessions() const {
-    std::ifstream pidFile(m_server.folder().filePath(QStringLiteral("pid")).toStdString());
+    std::ifstream pidFile(m_server.folder().filePath(u"pid"_s).toStdString());
     std::string pid;
     pidFile >> pid;
     std::ifstream children("/proc/" + pid + "/task/" + pid + "/children");

@@ -12,11 +12,11 @@ public:
 
     /// With the login; they end in "/".
     Url ftp, ftps, sftp;
-    QString folder() const { return m_server.folder().filePath(QStringLiteral("home")); }
+    QString folder() const { return m_server.folder().filePath(u"home"_s); }
     /// As if it had crashed while it serves; it takes new clients.
     void killSessions() const;
-    QString certificateFile() const { return m_server.folder().filePath(QStringLiteral("certificate.pem")); }
+    QString certificateFile() const { return m_server.folder().filePath(u"certificate.pem"_s); }
 
 private:
-    PeerServer m_server{QStringLiteral("file-server")};
+    PeerServer m_server{u"file-server"_s};
 };

@@ -17,7 +17,7 @@ PeerServer::PeerServer(const QString &script) {
     ::posix_spawn_file_actions_init(&actions);
     ::posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
     ::posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
-    QByteArray program = sourceFile(QStringLiteral("Tests/Peers/") + script).toUtf8();
+    QByteArray program = sourceFile(u"Tests/Peers/"_s + script).toUtf8();
     QByteArray folder = m_folder.path().toUtf8();
     char *arguments[] = {program.data(), folder.data(), nullptr};
     EXPECT_EQ(::posix_spawn(&m_process, program.constData(), &actions, nullptr, arguments, environ), 0);

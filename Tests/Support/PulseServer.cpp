@@ -40,14 +40,13 @@ pid_t PulseServer::spawn(const QStringList &arguments, int output) const {
 
 void PulseServer::start(const QStringList &modules) {
     // It doesn't outlive a test that is killed.
-    QStringList arguments{QStringLiteral("setpriv"), QStringLiteral("--pdeathsig"), QStringLiteral("KILL"),
-        QStringLiteral("pulseaudio"), QStringLiteral("-n"), QStringLiteral("--daemonize=no"),
-        QStringLiteral("--use-pid-file=no"), QStringLiteral("--exit-idle-time=-1")};
-    const QStringList all =
-        QStringList{QStringLiteral("module-null-sink sink_name=null rate=44100 norewinds=1")} + modules +
-        QStringList{QStringLiteral("module-native-protocol-unix auth-anonymous=1 socket=") + socket()};
+    QStringList arguments{u"setpriv"_s, u"--pdeathsig"_s, u"KILL"_s, u"pulseaudio"_s, u"-n"_s,
+        u"--daemonize=no"_s, u"--use-pid-file=no"_s, u"--exit-idle-time=-1"_s};
+    const QStringList all = QStringList{u"module-null-sink sink_name=null rate=44100 norewinds=1"_s} +
+                            modules +
+                            QStringList{u"module-native-protocol-unix auth-anonymous=1 socket="_s + socket()};
     for (const QString &module : all)
-        arguments << QStringLiteral("-L") << module;
+        arguments << u"-L"_s << module;
     // Whoever looks for the server too early looks again after a second only.
     const int folder = ::inotify_init1(IN_CLOEXEC);
     ::inotify_add_watch(folder, m_folder.path().toUtf8().constData(), IN_CREATE);
@@ -73,9 +72,8 @@ void PulseServer::stop() {
 QString PulseServer::control(const QStringList &arguments) const {
     int output[2];
     EXPECT_EQ(::pipe2(output, O_CLOEXEC), 0);
-    const pid_t process = spawn(
-        QStringList{QStringLiteral("pactl"), QStringLiteral("-s"), QString::fromUtf8(address())} + arguments,
-        output[1]);
+    const pid_t process =
+        spawn(QStringList{u"pactl"_s, u"-s"_s, QString::fromUtf8(address())} + arguments, output[1]);
     ::close(output[1]);
     QByteArray answer;
     char part[4096];
@@ -89,22 +87,19 @@ QString PulseServer::control(const QStringList &arguments) const {
 }
 
 QString PulseServer::load(const QString &module) const {
-    return control(QStringList{QStringLiteral("load-module")} + module.split(u' '));
+    return control(QStringList{u"load-module"_s} + module.split(u' '));
 }
 
 void PulseServer::playFromElsewhere() {
-    m_player = spawn({QStringLiteral("pacat"), QStringLiteral("-s"), QString::fromUtf8(address()),
-                         QStringLiteral("/dev/zero")},
-        STDERR_FILENO);
+    m_player = spawn({u"pacat"_s, u"-s"_s, QString::fromUtf8(address()), u"/dev/zero"_s}, STDERR_FILENO);
 }
 
 std::vector<float> PulseServer::hear(double seconds) const {
     int output[2];
     EXPECT_EQ(::pipe2(output, O_CLOEXEC), 0);
     const pid_t process =
-        spawn({QStringLiteral("parec"), QStringLiteral("-s"), QString::fromUtf8(address()),
-                  QStringLiteral("-d"), QStringLiteral("null.monitor"), QStringLiteral("--format=float32ne"),
-                  QStringLiteral("--rate=44100"), QStringLiteral("--channels=1")},
+        spawn({u"parec"_s, u"-s"_s, QString::fromUtf8(address()), u"-d"_s, u"null.monitor"_s,
+                  u"--format=float32ne"_s, u"--rate=44100"_s, u"--channels=1"_s},
             output[1]);
     ::close(output[1]);
     std::vector<float> sound(size_t(seconds * 44100));

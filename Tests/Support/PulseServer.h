@@ -24,7 +24,7 @@ public:
     QString control(const QStringList &arguments) const;
     /// Answers a number for "unload-module".
     QString load(const QString &module) const;
-    void unload(const QString &number) const { control({QStringLiteral("unload-module"), number}); }
+    void unload(const QString &number) const { control({u"unload-module"_s, number}); }
     /// Another program plays silence until the server ends.
     void playFromElsewhere();
 
@@ -32,7 +32,7 @@ public:
     std::vector<float> hear(double seconds) const;
 
 private:
-    QString socket() const { return m_folder.filePath(QStringLiteral("native")); }
+    QString socket() const { return m_folder.filePath(u"native"_s); }
     pid_t spawn(const QStringList &arguments, int output) const;
 
     QTemporaryDir m_folder;

@@ -6,7 +6,7 @@
 
 QByteArray runPython(const QByteArray &code, const QByteArray &input) {
     QProcess python;
-    python.start(QStringLiteral("python3"), {QStringLiteral("-c"), QString::fromUtf8(code)});
+    python.start(u"python3"_s, {u"-c"_s, QString::fromUtf8(code)});
     python.write(input);
     python.closeWriteChannel();
     EXPECT_TRUE(python.waitForFinished(60000));

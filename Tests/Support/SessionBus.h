@@ -15,9 +15,8 @@ public:
                        "<policy context='default'><allow send_destination='*'/><allow eavesdrop='true'/>"
                        "<allow own='*'/></policy></busconfig>");
         settings.close();
-        m_daemon.start(QStringLiteral("dbus-daemon"),
-            {QStringLiteral("--config-file=") + settings.fileName(), QStringLiteral("--nofork"),
-                QStringLiteral("--print-address")});
+        m_daemon.start(u"dbus-daemon"_s,
+            {u"--config-file="_s + settings.fileName(), u"--nofork"_s, u"--print-address"_s});
         if (m_daemon.waitForReadyRead(-1))
             m_address = m_daemon.readLine().trimmed();
         qputenv("DBUS_SESSION_BUS_ADDRESS", m_address);

@@ -44,7 +44,7 @@ public:
 private:
     QTemporaryDir m_folder;
     mutable std::mutex m_mutex;
-    QString m_identity = QStringLiteral("somebody");
+    QString m_identity = u"somebody"_s;
     // By the files' numbers.
     std::map<qint64, QByteArray> m_away;
     std::map<qint64, CloudTransfer> m_downloads, m_uploads;

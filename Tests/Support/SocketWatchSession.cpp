@@ -37,8 +37,8 @@ struct Header {
 };
 
 constexpr qint64 PartSize = 1 << 20;
-const QString fileNameKey = QStringLiteral("name");
-const QString metadataKey = QStringLiteral("metadata");
+const QString fileNameKey = u"name"_s;
+const QString metadataKey = u"metadata"_s;
 
 QByteArray encoded(const QVariant &value) {
     return PropertyList::write(value, PropertyList::Format::Binary);
@@ -111,7 +111,7 @@ public:
     State state() const override { return m_state; }
     /// The session's lock is held for it; tellState() follows without.
     void setState(State state) { m_state = state; }
-    void tellState() { const ChangeScope change(this, QStringLiteral("transferring")); }
+    void tellState() { const ChangeScope change(this, u"transferring"_s); }
     QVariantMap userInfo() const override { return m_userInfo; }
     Url fileURL() const override { return m_file; }
     std::shared_ptr<PlatformProgress> progress() const override { return m_progress; }
@@ -186,7 +186,7 @@ SocketWatchSession::~SocketWatchSession() {
 }
 
 void SocketWatchSession::setDefaultSession(const Pointer &session) {
-    const QString name = QStringLiteral("WCSession");
+    const QString name = u"WCSession"_s;
     if (session)
         ClassRegistry::shared().add(name, [session] { return session; });
     else

@@ -89,7 +89,7 @@ private:
     void cancelWaiting(Sender &sender, const std::shared_ptr<Transfer> &transfer);
     void finish(Sender &sender, const std::shared_ptr<Transfer> &transfer, const Error &error);
 
-    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(QStringLiteral("watch session"));
+    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(u"watch session"_s);
     const QTemporaryDir m_inbox;
     QString m_path;
     std::thread m_receiver;

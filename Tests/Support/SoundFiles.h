@@ -23,7 +23,7 @@ inline QByteArray outputOf(const QString &program, const QStringList &arguments)
 /// Makes a sound file of a rising tone, in the format of its extension. `options` are ffmpeg's.
 inline void makeSoundFile(const QString &path, double seconds, const QStringList &options = {}) {
     QStringList arguments{"-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i",
-        QStringLiteral("aevalsrc=0.3*sin(2*PI*(200+40*t)*t):s=44100:d=%1").arg(seconds), "-bitexact"};
+        u"aevalsrc=0.3*sin(2*PI*(200+40*t)*t):s=44100:d=%1"_s.arg(seconds), "-bitexact"};
     QString command = "ffmpeg";
     for (const QString &argument : arguments + options + QStringList{path})
         command += " '" + argument + '\'';

@@ -15,18 +15,15 @@
 
 QByteArray ffmpeg(const QStringList &arguments) {
     QProcess process;
-    process.start(QStringLiteral("ffmpeg"), QStringList{QStringLiteral("-nostdin"), QStringLiteral("-v"),
-                                                QStringLiteral("error"), QStringLiteral("-y")} +
-                                                arguments);
+    process.start(u"ffmpeg"_s, QStringList{u"-nostdin"_s, u"-v"_s, u"error"_s, u"-y"_s} + arguments);
     process.waitForFinished(-1);
     EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().toStdString();
     return process.readAllStandardOutput();
 }
 
 AudioBuffer heardByFfmpeg(const QString &path, AudioFormat format) {
-    const QByteArray bytes = ffmpeg({QStringLiteral("-i"), path, QStringLiteral("-f"),
-        QStringLiteral("f32le"), QStringLiteral("-ar"), QString::number(format.sampleRate),
-        QStringLiteral("-ac"), QString::number(format.channels), QStringLiteral("-")});
+    const QByteArray bytes = ffmpeg({u"-i"_s, path, u"-f"_s, u"f32le"_s, u"-ar"_s,
+        QString::number(format.sampleRate), u"-ac"_s, QString::number(format.channels), u"-"_s});
     AudioBuffer sound(format, bytes.size() / qsizetype(sizeof(float)) / format.channels);
     std::memcpy(sound.samples(), bytes.constData(), size_t(sound.frames() * format.channels) * sizeof(float));
     return sound;
@@ -34,9 +31,9 @@ AudioBuffer heardByFfmpeg(const QString &path, AudioFormat format) {
 
 void saveSound(const QString &path, const AudioBuffer &sound) {
     AudioFileSettings settings;
-    settings.type = path.endsWith(QStringLiteral(".wav"))   ? AudioFileSettings::Type::Wav
-                    : path.endsWith(QStringLiteral(".mp3")) ? AudioFileSettings::Type::Mp3
-                                                            : AudioFileSettings::Type::M4a;
+    settings.type = path.endsWith(u".wav"_s)   ? AudioFileSettings::Type::Wav
+                    : path.endsWith(u".mp3"_s) ? AudioFileSettings::Type::Mp3
+                                               : AudioFileSettings::Type::M4a;
     settings.format = sound.format();
     settings.isFloat = true;
     settings.quality = 127;

@@ -8,7 +8,6 @@
 
 void writeSpeechModel(const QString &path) {
     // QProcess forks in a way that the thread sanitizer refuses.
-    const QString command =
-        QStringLiteral("python3 '%1' '%2'").arg(sourceFile("Tests/Support/tiny-model.py"), path);
+    const QString command = u"python3 '%1' '%2'"_s.arg(sourceFile("Tests/Support/tiny-model.py"), path);
     ASSERT_EQ(std::system(qPrintable(command)), 0);
 }

@@ -16,9 +16,9 @@ public:
             DispatchQueue::global()->async(
                 [visit, page = QString::fromUtf8(url.toEncoded())] { visit(page); });
         });
-        QDesktopServices::setUrlHandler(QStringLiteral("http"), &m_receiver, "urlSelected");
+        QDesktopServices::setUrlHandler(u"http"_s, &m_receiver, "urlSelected");
     }
-    ~UserBrowser() { QDesktopServices::unsetUrlHandler(QStringLiteral("http")); }
+    ~UserBrowser() { QDesktopServices::unsetUrlHandler(u"http"_s); }
     UserBrowser(const UserBrowser &) = delete;
     UserBrowser &operator=(const UserBrowser &) = delete;
 

@@ -10,10 +10,10 @@ public:
     /// Host and port.
     QString http, https, store;
     /// Where its files are.
-    QString folder() const { return m_server.folder().filePath(QStringLiteral("www")); }
-    QString storeFolder() const { return m_server.folder().filePath(QStringLiteral("store")); }
-    QString clientCertificateFile() const { return m_server.folder().filePath(QStringLiteral("client.p12")); }
+    QString folder() const { return m_server.folder().filePath(u"www"_s); }
+    QString storeFolder() const { return m_server.folder().filePath(u"store"_s); }
+    QString clientCertificateFile() const { return m_server.folder().filePath(u"client.p12"_s); }
 
 private:
-    PeerServer m_server{QStringLiteral("webdav-server")};
+    PeerServer m_server{u"webdav-server"_s};
 };

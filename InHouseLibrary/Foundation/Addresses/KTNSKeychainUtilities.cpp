@@ -8,25 +8,24 @@
 
 namespace {
 
-const QString rootKey = QStringLiteral("value");
-const QString classKey = QStringLiteral("class");
-const QString accessibilityKey = QStringLiteral("accessible");
-const QString userKey = QStringLiteral("user");
+const QString rootKey = u"value"_s;
+const QString classKey = u"class"_s;
+const QString accessibilityKey = u"accessible"_s;
+const QString userKey = u"user"_s;
 
 std::mutex identifierMutex;
 QString serviceIdentifier = Identity::bundleIdentifier;
 
 Secrets::Attributes objectAttributes(const QString &key) {
-    return {{classKey, QStringLiteral("generic")},
-        {QStringLiteral("service"), KTNSKeychainUtilities::serviceAttribute()},
-        {QStringLiteral("account"), key}};
+    return {{classKey, u"generic"_s}, {u"service"_s, KTNSKeychainUtilities::serviceAttribute()},
+        {u"account"_s, key}};
 }
 
 Secrets::Attributes spaceOf(const Url &url) {
     const QString host = url.host().isEmpty() ? url.scheme() : url.host();
-    return {{classKey, QStringLiteral("internet")}, {QStringLiteral("host"), host},
-        {QStringLiteral("port"), QString::number(std::max(url.port(), 0))},
-        {QStringLiteral("protocol"), url.scheme()}, {QStringLiteral("realm"), host}};
+    return {{classKey, u"internet"_s}, {u"host"_s, host},
+        {u"port"_s, QString::number(std::max(url.port(), 0))}, {u"protocol"_s, url.scheme()},
+        {u"realm"_s, host}};
 }
 
 /// In the order of the user names. Without a user, those of all.
@@ -52,7 +51,7 @@ void KTNSKeychainUtilities::setIdentifierForServiceAttribute(const QString &iden
 
 QString KTNSKeychainUtilities::serviceAttribute() {
     const std::lock_guard lock(identifierMutex);
-    return serviceIdentifier + QStringLiteral(" KTNSKeychainUtilities");
+    return serviceIdentifier + u" KTNSKeychainUtilities"_s;
 }
 
 bool KTNSKeychainUtilities::setObject(

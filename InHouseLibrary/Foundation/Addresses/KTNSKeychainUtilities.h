@@ -6,7 +6,7 @@
 #include <QStringList>
 
 /// When an item may be read: once the user has unlocked this device after its start, and on no other device.
-inline const QString kSecAttrAccessibleAfterFirstUnlockThisDeviceOnly = QStringLiteral("cku");
+inline const QString kSecAttrAccessibleAfterFirstUnlockThisDeviceOnly = u"cku"_s;
 
 /// Keeps objects under a key, and user names with passwords for URLs, where the user's secrets are kept.
 ///

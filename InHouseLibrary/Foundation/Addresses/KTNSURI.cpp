@@ -6,7 +6,7 @@
 #include "Platform/Kernel/Paths.h"
 
 namespace {
-const QString separator = QStringLiteral("://");
+const QString separator = u"://"_s;
 
 qsizetype firstOf(const QString &text, QStringView characters, qsizetype from) {
     while (from < text.size() && !characters.contains(text[from]))
@@ -61,14 +61,14 @@ QString encodedHost(const QString &host) {
     const QString encoded = KT_stringBySanitizingURLHost(host);
     if ((host.startsWith(u'[') && host.contains(u']')) || hasPort(host))
         return encoded;
-    return QString(encoded).replace(u':', QStringLiteral("%3A"));
+    return QString(encoded).replace(u':', u"%3A"_s);
 }
 
 QString completedScheme(const QString &scheme) {
     if (scheme.endsWith(separator))
         return scheme;
     return scheme.endsWith(u":/")  ? scheme + u'/'
-           : scheme.endsWith(u':') ? scheme + QStringLiteral("//")
+           : scheme.endsWith(u':') ? scheme + u"//"_s
                                    : scheme + separator;
 }
 
@@ -77,7 +77,7 @@ QString textOf(const QString &scheme, const QString &user, const QString &passwo
     QString text = completedScheme(scheme);
     if (!user.isNull())
         text += format("%@:%@@", KT_stringBySanitizingURLUser(user),
-            password.isNull() ? QStringLiteral("") : KT_stringBySanitizingURLPassword(password));
+            password.isNull() ? u""_s : KT_stringBySanitizingURLPassword(password));
     if (!host.isNull())
         text += encodedHost(host);
     if (port > 0)
@@ -166,8 +166,7 @@ QString KTNSURI::percentEncodedPath() const {
     const Places places(m_string);
     if (places.scheme < 0)
         return {};
-    return places.path == places.query ? QStringLiteral("/")
-                                       : m_string.mid(places.path, places.query - places.path);
+    return places.path == places.query ? u"/"_s : m_string.mid(places.path, places.query - places.path);
 }
 
 QString KTNSURI::path() const {
@@ -197,7 +196,7 @@ QString KTNSURI::absoluteStringWithoutCredentials() const {
     if (port())
         text += format(":%ld", port());
     const QString encodedPath = percentEncodedPath();
-    text += encodedPath.isEmpty() ? QStringLiteral("/") : encodedPath;
+    text += encodedPath.isEmpty() ? u"/"_s : encodedPath;
     return query().isNull() ? text : text + u'?' + query();
 }
 
@@ -252,19 +251,18 @@ bool KTNSURI::hasSameSchemeAndAuthorityAsURI(const KTNSURI &other) const {
 
 void KTNSURI::encodeWith(ArchiveEncoder &encoder) const {
     const bool hidesCredentials = encodeCredentialsInKeystore() && !user().isNull();
-    encoder.encode(
-        hidesCredentials ? absoluteStringWithoutCredentials() : m_string, QStringLiteral("string"));
+    encoder.encode(hidesCredentials ? absoluteStringWithoutCredentials() : m_string, u"string"_s);
     if (!hidesCredentials)
         return;
-    encoder.encode(user(), QStringLiteral("user"));
+    encoder.encode(user(), u"user"_s);
     // Without a password, which may only have been out of reach, the stored one stays.
     if (!password().isEmpty() && !KTNSKeychainUtilities::addCredentialsFromURL(URL()))
         encoder.fail(Error::cocoa(CocoaError::FileWriteUnknown));
 }
 
 bool KTNSURI::initWith(ArchiveDecoder &decoder) {
-    const QVariant string = decoder.decode(QStringLiteral("string"));
-    const QVariant user = decoder.decode(QStringLiteral("user"));
+    const QVariant string = decoder.decode(u"string"_s);
+    const QVariant user = decoder.decode(u"user"_s);
     m_string = string.toString();
     if (!isText(string) || !isText(user))
         return isText(string);
@@ -277,5 +275,5 @@ bool KTNSURI::initWith(ArchiveDecoder &decoder) {
 
 void registerURIClass() {
     ClassRegistry::shared().add(
-        QStringLiteral("KTNSURI"), [] { return make<KTNSURI>(); }, Archivable::purpose);
+        u"KTNSURI"_s, [] { return make<KTNSURI>(); }, Archivable::purpose);
 }

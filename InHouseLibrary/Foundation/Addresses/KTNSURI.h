@@ -64,7 +64,7 @@ public:
     static bool encodeCredentialsInKeystore() { return s_encodeCredentialsInKeystore; }
     static void setEncodeCredentialsInKeystore(bool encode) { s_encodeCredentialsInKeystore = encode; }
 
-    QString archivedClassName() const override { return QStringLiteral("KTNSURI"); }
+    QString archivedClassName() const override { return u"KTNSURI"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
 

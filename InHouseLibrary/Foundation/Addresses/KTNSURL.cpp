@@ -6,7 +6,7 @@
 #include <algorithm>
 
 namespace {
-const QString attributeKey = QStringLiteral("KTNSURL");
+const QString attributeKey = u"KTNSURL"_s;
 
 struct Registry {
     std::mutex mutex;

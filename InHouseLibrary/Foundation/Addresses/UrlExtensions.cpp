@@ -10,7 +10,7 @@
 #include "Platform/Kernel/Paths.h"
 
 namespace {
-const QString attributesKey = QStringLiteral("attributes");
+const QString attributesKey = u"attributes"_s;
 
 struct StandardFolder {
     const char *prefix;
@@ -65,7 +65,7 @@ QVariantMap attributesOnDisk(const Url &url, Error *error) {
 
 QString KT_relativePathAndIdentifier(const Url &url) {
     if (!url.isFileUrl())
-        return url ? QStringLiteral("a~") + url.toString() : QString();
+        return url ? u"a~"_s + url.toString() : QString();
     const QString path = url.path();
     for (const StandardFolder &folder : standardFolders)
         if (const QString identifier = identifierIn(folder, path); !identifier.isNull())
@@ -90,7 +90,7 @@ Url KT_URLByReplacingLastPathComponent(const Url &url, const QString &component)
 Url KT_URLByAppendingName(const Url &url, const QString &name, bool isFolder) {
     const Url folder = url.hasFolderPath() ? url : url.appendingPathComponent({});
     return Url::fromString(folder.toString() + percentEncoded(name, UrlCharacters::unreserved) +
-                           (isFolder ? QStringLiteral("/") : QString()));
+                           (isFolder ? u"/"_s : QString()));
 }
 
 Url KT_URLReplacingPath(const Url &url, const QString &path) {
@@ -154,7 +154,7 @@ QString KT_relativePathInBaseURL(const Url &url, const Url &baseUrl) {
     QString rest;
     if (!Paths::isInside(url.path(), baseUrl.path(), &rest))
         return {};
-    return rest.isEmpty() ? QStringLiteral("") : rest.mid(1);
+    return rest.isEmpty() ? u""_s : rest.mid(1);
 }
 
 bool KT_isUbiquitous(const Url &url) {

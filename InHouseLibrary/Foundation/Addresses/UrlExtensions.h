@@ -38,12 +38,12 @@ bool KT_isDownloadedAndCurrent(const Url &url);
 bool KT_isDownloadedAndCurrentCoordinately(const Url &url);
 
 /// Keys of what the system knows of a file.
-inline const QString NSURLNameKey = QStringLiteral("NSURLNameKey");
-inline const QString NSURLIsDirectoryKey = QStringLiteral("NSURLIsDirectoryKey");
-inline const QString NSURLIsRegularFileKey = QStringLiteral("NSURLIsRegularFileKey");
-inline const QString NSURLFileSizeKey = QStringLiteral("NSURLFileSizeKey");
-inline const QString NSURLCreationDateKey = QStringLiteral("NSURLCreationDateKey");
-inline const QString NSURLContentModificationDateKey = QStringLiteral("NSURLContentModificationDateKey");
+inline const QString NSURLNameKey = u"NSURLNameKey"_s;
+inline const QString NSURLIsDirectoryKey = u"NSURLIsDirectoryKey"_s;
+inline const QString NSURLIsRegularFileKey = u"NSURLIsRegularFileKey"_s;
+inline const QString NSURLFileSizeKey = u"NSURLFileSizeKey"_s;
+inline const QString NSURLCreationDateKey = u"NSURLCreationDateKey"_s;
+inline const QString NSURLContentModificationDateKey = u"NSURLContentModificationDateKey"_s;
 
 // Attributes that a store knows already travel with the URL, and answer in place of the file system.
 QVariantMap KT_fileAttributes(const Url &url);

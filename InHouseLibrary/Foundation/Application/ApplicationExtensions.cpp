@@ -28,13 +28,13 @@ QHash<QString, QHash<QString, QString>> KT_localizedStringDictionaryForKeys(
     const Bundle &bundle, const QStringList &keys, const QString &table) {
     QHash<QString, QHash<QString, QString>> texts;
     for (const QString &localization : bundle.localizations()) {
-        QFile file(bundle.path() + u'/' + localization + u".lproj/"_qs +
-                   (table.isEmpty() ? u"Localizable"_qs : table) + u".strings"_qs);
+        QFile file(bundle.path() + u'/' + localization + u".lproj/"_s +
+                   (table.isEmpty() ? u"Localizable"_s : table) + u".strings"_s);
         if (!file.open(QFile::ReadOnly))
             continue;
         const auto entries = readStringTable(file.readAll());
         // What all languages fall back on is written in the developers' own.
-        const QString language = localization == u"Base" ? u"en"_qs : localization;
+        const QString language = localization == u"Base" ? u"en"_s : localization;
         for (const QString &key : keys)
             texts[key][language] = entries.value(key, key);
     }

@@ -16,7 +16,7 @@ QString KT_platformString() {
 
 QString KT_platformStringForIdentifier(const QString &identifier) {
     static const QVariantMap names = PropertyList::read(
-        KTLibraryBundle::mainBundle()->dataForResource(u"DeviceNames"_qs, u"plist"_qs).toByteArray())
+        KTLibraryBundle::mainBundle()->dataForResource(u"DeviceNames"_s, u"plist"_s).toByteArray())
                                          .toMap();
     return names.value(identifier, identifier).toString();
 }

@@ -135,7 +135,7 @@ void KTApplicationUtils::throttleCPUEnd() {
 
 quint64 KTApplicationUtils::freeMemoryBytesCount() {
     // What can be had without swapping; most of what isn't free is only cache.
-    QFile file(QStringLiteral("/proc/meminfo"));
+    QFile file(u"/proc/meminfo"_s);
     if (file.open(QIODevice::ReadOnly)) {
         for (const QByteArray &line : file.readAll().split('\n')) {
             if (line.startsWith("MemAvailable:"))

@@ -16,14 +16,12 @@ void KTLibraryBundle::init() {
 }
 
 QStringList KTLibraryBundle::localizations() const {
-    return {QStringLiteral("English"), QStringLiteral("French"), QStringLiteral("German"),
-        QStringLiteral("Spanish"), QStringLiteral("Italian"), QStringLiteral("Portuguese")};
+    return {u"English"_s, u"French"_s, u"German"_s, u"Spanish"_s, u"Italian"_s, u"Portuguese"_s};
 }
 
 QString KTLibraryBundle::bundleRelativePath() const {
-    const QString path =
-        KTLibrarySettings::sharedSettings().objectForKey(QStringLiteral("KTBundlePath")).toString();
-    return path.isEmpty() ? QStringLiteral("KTLibrary.bundle") : path;
+    const QString path = KTLibrarySettings::sharedSettings().objectForKey(u"KTBundlePath"_s).toString();
+    return path.isEmpty() ? u"KTLibrary.bundle"_s : path;
 }
 
 QString KTLibraryBundle::relativePathForResource(const QString &name, const QString &type) const {

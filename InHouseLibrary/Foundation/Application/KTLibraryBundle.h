@@ -9,7 +9,7 @@ public:
     static const std::shared_ptr<KTLibraryBundle> &mainBundle();
 
     void init();
-    QString bundleIdentifier() const override { return QStringLiteral("KTLibraryBundle"); }
+    QString bundleIdentifier() const override { return u"KTLibraryBundle"_s; }
     QStringList localizations() const override;
     /// Where the folder lies below the application's resources.
     QString bundleRelativePath() const;

@@ -5,8 +5,8 @@
 #include "Platform/Settings/Bundle.h"
 
 KTLibrarySettings &KTLibrarySettings::sharedSettings() {
-    static auto &settings = *new KTLibrarySettings(
-        Bundle::mainBundle()->pathForResource(QStringLiteral("KTLibrarySettings"), QStringLiteral("plist")));
+    static auto &settings =
+        *new KTLibrarySettings(Bundle::mainBundle()->pathForResource(u"KTLibrarySettings"_s, u"plist"_s));
     return settings;
 }
 
@@ -16,7 +16,7 @@ KTLibrarySettings::KTLibrarySettings(const QString &path)
 QVariant KTLibrarySettings::objectForKey(const QString &key) const {
     std::lock_guard lock(m_mutex);
     if (deviceIdiom() == DeviceIdiom::Pad)
-        for (const QString &variant : {key + QStringLiteral("~iPad"), key + QStringLiteral("~ipad")})
+        for (const QString &variant : {key + u"~iPad"_s, key + u"~ipad"_s})
             if (m_settings.contains(variant))
                 return m_settings.value(variant);
     return m_settings.value(key);

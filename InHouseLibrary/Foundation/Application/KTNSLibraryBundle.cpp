@@ -10,14 +10,10 @@ namespace {
 constexpr int densestScreen = 3;
 
 const QList<std::pair<QString, QString>> &localizationCodes() {
-    static const QList<std::pair<QString, QString>> codes{{QStringLiteral("en"), QStringLiteral("English")},
-        {QStringLiteral("fr"), QStringLiteral("French")}, {QStringLiteral("de"), QStringLiteral("German")},
-        {QStringLiteral("es"), QStringLiteral("Spanish")},
-        {QStringLiteral("zh-Hans"), QStringLiteral("Chinese")},
-        {QStringLiteral("ja"), QStringLiteral("Japanese")}, {QStringLiteral("it"), QStringLiteral("Italian")},
-        {QStringLiteral("pt"), QStringLiteral("Portuguese")},
-        {QStringLiteral("ru"), QStringLiteral("Russian")},
-        {QStringLiteral("zh-Hant"), QStringLiteral("Chinese")}};
+    static const QList<std::pair<QString, QString>> codes{{u"en"_s, u"English"_s}, {u"fr"_s, u"French"_s},
+        {u"de"_s, u"German"_s}, {u"es"_s, u"Spanish"_s}, {u"zh-Hans"_s, u"Chinese"_s},
+        {u"ja"_s, u"Japanese"_s}, {u"it"_s, u"Italian"_s}, {u"pt"_s, u"Portuguese"_s},
+        {u"ru"_s, u"Russian"_s}, {u"zh-Hant"_s, u"Chinese"_s}};
     return codes;
 }
 
@@ -83,12 +79,12 @@ QString KTNSLibraryBundle::classNameForResource(
 }
 
 QHash<QString, QString> KTNSLibraryBundle::dictionaryForTable(const QString &table) const {
-    const QString defaultTable = QStringLiteral("Localizable");
+    const QString defaultTable = u"Localizable"_s;
     const bool isDefault = table.isEmpty() || table == defaultTable;
     if (isDefault && m_localizableStrings)
         return *m_localizableStrings;
-    const auto resource = ClassRegistry::shared().make<KTNSCompiledResource>(classNameForResource(
-        isDefault ? defaultTable : table, QStringLiteral("strings"), m_currentLocalization));
+    const auto resource = ClassRegistry::shared().make<KTNSCompiledResource>(
+        classNameForResource(isDefault ? defaultTable : table, u"strings"_s, m_currentLocalization));
     const auto texts = resource ? resource->dictionary() : QHash<QString, QString>();
     if (isDefault)
         m_localizableStrings = texts;
@@ -136,15 +132,14 @@ QImage KTNSLibraryBundle::loadImage(const QString &name) const {
 }
 
 QStringList KTNSLibraryBundle::deviceVariants() {
-    return deviceIdiom() == DeviceIdiom::Pad ? QStringList{QStringLiteral("~iPad"), QString()}
-                                             : QStringList{QString()};
+    return deviceIdiom() == DeviceIdiom::Pad ? QStringList{u"~iPad"_s, QString()} : QStringList{QString()};
 }
 
 QImage KTNSLibraryBundle::densestImage(
     const QString &name, const QStringList &variants, const Lookup &lookup) {
     const QFileInfo parts(name);
     for (int scale = densestScreen; scale >= 1; --scale) {
-        const QString suffix = scale == 1 ? QString() : QStringLiteral("@%1x").arg(scale);
+        const QString suffix = scale == 1 ? QString() : u"@%1x"_s.arg(scale);
         for (const QString &variant : variants) {
             const MappedFile data = lookup(parts.completeBaseName() + variant + suffix, parts.suffix());
             if (data.isEmpty())

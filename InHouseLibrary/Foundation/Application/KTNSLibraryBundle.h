@@ -19,7 +19,7 @@ class KTNSLibraryBundle : public Object {
 public:
     void init();
 
-    virtual QString bundleIdentifier() const { return QStringLiteral("KTNSLibraryBundle"); }
+    virtual QString bundleIdentifier() const { return u"KTNSLibraryBundle"_s; }
     virtual QStringList localizations() const;
     QString currentLocalization() const { return m_currentLocalization; }
     void setCurrentLocalization(const QString &localization);

@@ -50,13 +50,13 @@ QString KTNSLogger::timestamp(Date date) {
 }
 
 QString KTNSLogger::descriptionForCategories(const QStringList &categories) {
-    return categories.isEmpty() ? QString() : categories.join(u": ") + QStringLiteral(": ");
+    return categories.isEmpty() ? QString() : categories.join(u": ") + u": "_s;
 }
 
 void KTNSLogger::init(const QString &identifier) {
     m_identifier = identifier;
     m_destinations = std::make_shared<Destinations>();
-    m_loggingQueue = DispatchQueue::serial(QStringLiteral("com.vexmora.ktlibrary.ktnslogger.") + identifier);
+    m_loggingQueue = DispatchQueue::serial(u"com.vexmora.ktlibrary.ktnslogger."_s + identifier);
 }
 
 void KTNSLogger::init(const std::shared_ptr<KTNSLogger> &baseLogger) {
@@ -72,7 +72,7 @@ std::shared_ptr<KTNSLogger> KTNSLogger::loggerWithSubCategory(const QString &cat
 void KTNSLogger::setBaseLogger(const std::shared_ptr<KTNSLogger> &baseLogger) {
     for (const KTNSLogger *logger = baseLogger.get(); logger; logger = logger->m_baseLogger.get())
         if (logger == this)
-            assertionFailure(QStringLiteral("Cyclic reference found in base loggers."));
+            assertionFailure(u"Cyclic reference found in base loggers."_s);
     m_baseLogger = baseLogger;
     m_identifier = baseLogger->m_identifier;
     m_destinations = baseLogger->m_destinations;
@@ -117,7 +117,7 @@ void KTNSLogger::log(const QString &message, qint64 messageLevel) {
 }
 
 void KTNSLogger::errorWithError(const Error &error) {
-    log(error ? descriptionOf(QVariant::fromValue(error)) : QStringLiteral("Error"), KTNSLogLevel::error);
+    log(error ? descriptionOf(QVariant::fromValue(error)) : u"Error"_s, KTNSLogLevel::error);
 }
 
 void KTNSLogger::addDestination(const std::shared_ptr<KTNSLoggerDestination> &destination) {

@@ -13,8 +13,7 @@
 #include <unistd.h>
 
 Url KTNSLoggerDestinationFile::defaultURLForLogs() {
-    return Url::fromFilePath(
-        Containers::caches() + u'/' + Identity::bundleIdentifier + QStringLiteral("/Logs"), true);
+    return Url::fromFilePath(Containers::caches() + u'/' + Identity::bundleIdentifier + u"/Logs"_s, true);
 }
 
 void KTNSLoggerDestinationFile::init(const Url &url) {
@@ -36,7 +35,7 @@ void KTNSLoggerDestinationFile::openFile() {
         write(format("Log created %@\n", KTNSLogger::timestamp()));
     }
     write(format("////////// Log continued %@ //////////\nDevice: %@ (%@ %@) App: %@ (%@)\n",
-        KTNSLogger::timestamp(), QStringLiteral("Linux"), QSysInfo::currentCpuArchitecture(),
+        KTNSLogger::timestamp(), u"Linux"_s, QSysInfo::currentCpuArchitecture(),
         QSysInfo::prettyProductName(), Identity::bundleIdentifier, Identity::version));
 }
 

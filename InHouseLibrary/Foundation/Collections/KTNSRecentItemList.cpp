@@ -19,10 +19,10 @@ QString classNameOf(const QVariant &value) {
     if (const auto archivable = objectOf<Archivable>(value))
         return archivable->archivedClassName();
     if (isText(value))
-        return QStringLiteral("NSString");
+        return u"NSString"_s;
     if (isNumber(value))
-        return QStringLiteral("NSNumber");
-    return QStringLiteral("NSObject");
+        return u"NSNumber"_s;
+    return u"NSObject"_s;
 }
 
 /// Whether `left` belongs before `right`.
@@ -53,10 +53,10 @@ std::shared_ptr<KTNSRecentItemListItem> KTNSRecentItemListItem::itemWithItem(con
 
 QString KTNSRecentItemListItem::normalizedClassNameFromName(const QString &name) {
     if (name.isEmpty())
-        return QStringLiteral("NSObject");
+        return u"NSObject"_s;
     if (name == u"NSTaggedPointerString" || name == u"__NSCFString")
-        return QStringLiteral("NSString");
-    return name == u"__NSCFNumber" ? QStringLiteral("NSNumber") : name;
+        return u"NSString"_s;
+    return name == u"__NSCFNumber" ? u"NSNumber"_s : name;
 }
 
 QString KTNSRecentItemListItem::description() const {
@@ -65,26 +65,25 @@ QString KTNSRecentItemListItem::description() const {
 }
 
 void KTNSRecentItemListItem::encodeWith(ArchiveEncoder &encoder) const {
-    encoder.encode(itemClass.isEmpty() ? classNameOf(item) : itemClass, QStringLiteral("itemClass"));
-    encoder.encode(item, QStringLiteral("item"));
-    encoder.encode(weight, QStringLiteral("weight"));
-    encoder.encode(QVariant::fromValue(date), QStringLiteral("date"));
+    encoder.encode(itemClass.isEmpty() ? classNameOf(item) : itemClass, u"itemClass"_s);
+    encoder.encode(item, u"item"_s);
+    encoder.encode(weight, u"weight"_s);
+    encoder.encode(QVariant::fromValue(date), u"date"_s);
     if (!context.isValid())
         return;
-    encoder.encode(
-        contextClass.isEmpty() ? classNameOf(context) : contextClass, QStringLiteral("contextClass"));
-    encoder.encode(context, QStringLiteral("context"));
+    encoder.encode(contextClass.isEmpty() ? classNameOf(context) : contextClass, u"contextClass"_s);
+    encoder.encode(context, u"context"_s);
 }
 
 bool KTNSRecentItemListItem::initWith(ArchiveDecoder &decoder) {
-    itemClass = normalizedClassNameFromName(decoder.decode(QStringLiteral("itemClass")).toString());
-    item = decoder.decode(QStringLiteral("item"));
-    weight = decoder.decode(QStringLiteral("weight")).toLongLong();
-    if (const QVariant stored = decoder.decode(QStringLiteral("date")); isDate(stored))
+    itemClass = normalizedClassNameFromName(decoder.decode(u"itemClass"_s).toString());
+    item = decoder.decode(u"item"_s);
+    weight = decoder.decode(u"weight"_s).toLongLong();
+    if (const QVariant stored = decoder.decode(u"date"_s); isDate(stored))
         date = stored.value<Date>();
-    if (decoder.contains(QStringLiteral("contextClass"))) {
-        contextClass = normalizedClassNameFromName(decoder.decode(QStringLiteral("contextClass")).toString());
-        context = decoder.decode(QStringLiteral("context"));
+    if (decoder.contains(u"contextClass"_s)) {
+        contextClass = normalizedClassNameFromName(decoder.decode(u"contextClass"_s).toString());
+        context = decoder.decode(u"context"_s);
     }
     return true;
 }
@@ -98,8 +97,8 @@ void KTNSRecentItemList::init(
 void KTNSRecentItemList::setItems(
     const QVariantList &items, const QList<qint64> *weights, const QVariantList *contexts) {
     if ((weights && weights->size() != items.size()) || (contexts && contexts->size() != items.size()))
-        throw Exception(InvalidArgumentException,
-            QStringLiteral("Number of weights and contexts must match number of items"));
+        throw Exception(
+            InvalidArgumentException, u"Number of weights and contexts must match number of items"_s);
     std::lock_guard lock(monitor());
     removeAllItems();
     for (qsizetype index = 0; index < items.size(); ++index)
@@ -132,7 +131,7 @@ void KTNSRecentItemList::setContext(const QVariant &context, qint64 index) {
 qint64 KTNSRecentItemList::addOrUpdate(const QVariant &item, qint64 index, std::optional<qint64> weight,
     const QVariant &context, std::optional<Date> date) {
     if (!item.isValid() && index == NotFound)
-        assertionFailure(QStringLiteral("Needs an item to add or a valid index to update."));
+        assertionFailure(u"Needs an item to add or a valid index to update."_s);
     std::lock_guard lock(monitor());
     if (item.isValid()) {
         const Entry entry =
@@ -202,8 +201,8 @@ void KTNSRecentItemList::countItem(const QVariant &item, int difference) {
 
 const KTNSRecentItemList::Entry &KTNSRecentItemList::entryAtIndex(qint64 index) const {
     if (index < 0 || index >= m_entries.size())
-        throw Exception(RangeException,
-            QStringLiteral("Index %1 beyond bounds of %2 items").arg(index).arg(m_entries.size()));
+        throw Exception(
+            RangeException, u"Index %1 beyond bounds of %2 items"_s.arg(index).arg(m_entries.size()));
     return m_entries[index];
 }
 
@@ -498,17 +497,17 @@ void KTNSRecentItemList::updateWeightsForDecay(Date date) {
 
 void KTNSRecentItemList::encodeWith(ArchiveEncoder &encoder, const ItemReplacer &replacer) const {
     std::lock_guard lock(monitor());
-    encoder.encode(m_itemExpirationTime, QStringLiteral("itemExpirationTime"));
-    encoder.encode(m_weightDecayType, QStringLiteral("weightDecayType"));
-    encoder.encode(m_countLimit, QStringLiteral("countLimit"));
-    encoder.encode(m_weightLimit, QStringLiteral("weightLimit"));
-    encoder.encode(m_sortOrder, QStringLiteral("sortOrder"));
+    encoder.encode(m_itemExpirationTime, u"itemExpirationTime"_s);
+    encoder.encode(m_weightDecayType, u"weightDecayType"_s);
+    encoder.encode(m_countLimit, u"countLimit"_s);
+    encoder.encode(m_weightLimit, u"weightLimit"_s);
+    encoder.encode(m_sortOrder, u"sortOrder"_s);
     if (m_weightUpdateDate)
-        encoder.encode(QVariant::fromValue(*m_weightUpdateDate), QStringLiteral("weightUpdateDate"));
+        encoder.encode(QVariant::fromValue(*m_weightUpdateDate), u"weightUpdateDate"_s);
     if (m_trustedDate)
-        encoder.encode(QVariant::fromValue(*m_trustedDate), QStringLiteral("trustedDate"));
+        encoder.encode(QVariant::fromValue(*m_trustedDate), u"trustedDate"_s);
     if (m_jumpDate)
-        encoder.encode(QVariant::fromValue(*m_jumpDate), QStringLiteral("jumpDate"));
+        encoder.encode(QVariant::fromValue(*m_jumpDate), u"jumpDate"_s);
     QVariantList entries;
     for (const Entry &entry : m_entries) {
         Entry stored = entry;
@@ -519,24 +518,24 @@ void KTNSRecentItemList::encodeWith(ArchiveEncoder &encoder, const ItemReplacer 
         }
         entries.append(variantOf(stored));
     }
-    encoder.encode(entries, QStringLiteral("itemElements"));
+    encoder.encode(entries, u"itemElements"_s);
 }
 
 bool KTNSRecentItemList::initWith(ArchiveDecoder &decoder, const ItemReplacer &replacer) {
-    m_itemExpirationTime = decoder.decode(QStringLiteral("itemExpirationTime")).toDouble();
-    m_weightDecayType = decoder.decode(QStringLiteral("weightDecayType")).toLongLong();
-    m_countLimit = decoder.decode(QStringLiteral("countLimit")).toLongLong();
-    m_weightLimit = decoder.decode(QStringLiteral("weightLimit")).toULongLong();
-    if (decoder.contains(QStringLiteral("sortOrder")))
-        m_sortOrder = decoder.decode(QStringLiteral("sortOrder")).toLongLong();
-    if (const QVariant date = decoder.decode(QStringLiteral("weightUpdateDate")); isDate(date))
+    m_itemExpirationTime = decoder.decode(u"itemExpirationTime"_s).toDouble();
+    m_weightDecayType = decoder.decode(u"weightDecayType"_s).toLongLong();
+    m_countLimit = decoder.decode(u"countLimit"_s).toLongLong();
+    m_weightLimit = decoder.decode(u"weightLimit"_s).toULongLong();
+    if (decoder.contains(u"sortOrder"_s))
+        m_sortOrder = decoder.decode(u"sortOrder"_s).toLongLong();
+    if (const QVariant date = decoder.decode(u"weightUpdateDate"_s); isDate(date))
         m_weightUpdateDate = date.value<Date>();
-    if (const QVariant date = decoder.decode(QStringLiteral("trustedDate")); isDate(date))
+    if (const QVariant date = decoder.decode(u"trustedDate"_s); isDate(date))
         m_trustedDate = date.value<Date>();
-    if (const QVariant date = decoder.decode(QStringLiteral("jumpDate")); isDate(date))
+    if (const QVariant date = decoder.decode(u"jumpDate"_s); isDate(date))
         m_jumpDate = date.value<Date>();
     m_trustedUptime = MainLoop::shared().uptime();
-    for (const QVariant &element : decoder.decode(QStringLiteral("itemElements")).toList()) {
+    for (const QVariant &element : decoder.decode(u"itemElements"_s).toList()) {
         const auto entry = objectOf<KTNSRecentItemListItem>(element);
         if (!entry)
             continue;
@@ -555,8 +554,7 @@ bool KTNSRecentItemList::initWith(ArchiveDecoder &decoder, const ItemReplacer &r
 void registerRecentItemListClasses() {
     ClassRegistry &registry = ClassRegistry::shared();
     registry.add(
-        QStringLiteral("KTNSRecentItemListItem"), [] { return make<KTNSRecentItemListItem>(); },
-        Archivable::purpose);
+        u"KTNSRecentItemListItem"_s, [] { return make<KTNSRecentItemListItem>(); }, Archivable::purpose);
     registry.add(
-        QStringLiteral("KTNSRecentItemList"), [] { return make<KTNSRecentItemList>(); }, Archivable::purpose);
+        u"KTNSRecentItemList"_s, [] { return make<KTNSRecentItemList>(); }, Archivable::purpose);
 }

@@ -23,7 +23,7 @@ public:
     QString contextClass;
 
     QString description() const override;
-    QString archivedClassName() const override { return QStringLiteral("KTNSRecentItemListItem"); }
+    QString archivedClassName() const override { return u"KTNSRecentItemListItem"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
 };
@@ -109,7 +109,7 @@ public:
     void setNeedsSave(bool needsSave);
     void updateItemsRemovingNonCompliantIfNeeded();
 
-    QString archivedClassName() const override { return QStringLiteral("KTNSRecentItemList"); }
+    QString archivedClassName() const override { return u"KTNSRecentItemList"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override { encodeWith(encoder, {}); }
     bool initWith(ArchiveDecoder &decoder) override { return initWith(decoder, {}); }
     // With a replacer, archives hold what it makes of each item.

@@ -18,8 +18,8 @@ int compareByKind(const QVariant &left, const QVariant &right) {
     return compareValues(left, right);
 }
 
-const QString archivedClassKey = QStringLiteral("objectsClass");
-const QString archivedElementsKey = QStringLiteral("SortedArrayMutableArrays");
+const QString archivedClassKey = u"objectsClass"_s;
+const QString archivedElementsKey = u"SortedArrayMutableArrays"_s;
 
 qint64 orNotFound(qint64 index, qint64 count) {
     return index >= 0 && index < count ? index : NotFound;
@@ -48,8 +48,7 @@ void KTNSSortedArray::setComparator(const Comparator &comparator) {
 
 const QVariant &KTNSSortedArray::objectAtIndex(qint64 index) const {
     if (index < 0 || index >= count())
-        throw Exception(
-            RangeException, QStringLiteral("Index %1 beyond bounds of %2 elements").arg(index).arg(count()));
+        throw Exception(RangeException, u"Index %1 beyond bounds of %2 elements"_s.arg(index).arg(count()));
     return m_elements[index];
 }
 
@@ -247,9 +246,8 @@ void KTNSSortedArray::replaceObjectAtIndex(qint64 index, const QVariant &object)
     objectAtIndex(index);
     if ((index > 0 && m_comparator(object, m_elements[index - 1]) == -1) ||
         (index < count() - 1 && m_comparator(object, m_elements[index + 1]) == 1))
-        assertionFailure(
-            QStringLiteral("Invalid replacement object: the result of comparing it with existing objects "
-                           "must preserve sorted array order."));
+        assertionFailure(u"Invalid replacement object: the result of comparing it with existing objects "
+                         "must preserve sorted array order."_s);
     ChangeScope change(this, KTNSSortedArrayArrayKey, Change::Kind::Replacement, {index});
     m_elements[index] = object;
 }

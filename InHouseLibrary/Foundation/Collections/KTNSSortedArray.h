@@ -7,7 +7,7 @@
 
 #include <functional>
 
-inline const QString KTNSSortedArrayArrayKey = QStringLiteral("array");
+inline const QString KTNSSortedArrayArrayKey = u"array"_s;
 
 /// An element that can say which of two comes first: -1, 0 or 1.
 class KTNSComparing {
@@ -110,7 +110,7 @@ public:
 
     QVariant valueForKey(const QString &key) const override;
 
-    QString archivedClassName() const override { return QStringLiteral("KTNSSortedArray"); }
+    QString archivedClassName() const override { return u"KTNSSortedArray"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     /// The elements stay in their stored order.
     bool initWith(ArchiveDecoder &decoder) override;

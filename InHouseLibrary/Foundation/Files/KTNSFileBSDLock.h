@@ -5,7 +5,7 @@
 
 #include <functional>
 
-inline const QString BSDErrorDomain = QStringLiteral("BSDErrorDomain");
+inline const QString BSDErrorDomain = u"BSDErrorDomain"_s;
 
 /// An advisory lock of a whole file, which holds between processes and between two of these.
 /// To be used by one thread at a time.

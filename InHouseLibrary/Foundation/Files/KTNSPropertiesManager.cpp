@@ -38,7 +38,7 @@ constexpr const char *deleteAllOfFile = "DELETE FROM properties WHERE fileName=?
 constexpr const char *deleteAllOfName = "DELETE FROM properties WHERE name=?";
 constexpr const char *deleteAll = "DELETE FROM properties";
 
-const QString rootKey = QStringLiteral("Properties");
+const QString rootKey = u"Properties"_s;
 
 using SQLite::Database, SQLite::Statement, SQLite::prepare, SQLite::execute, SQLite::isCorruption,
     SQLite::errorFor;
@@ -124,8 +124,8 @@ int KTNSPropertiesManager::KT_openUsingFile(QString *problem) {
     const auto message = [&] { return QString::fromUtf8(sqlite3_errmsg(database.get())); };
     int code = sqlite3_errcode(database.get());
     if (code != SQLITE_OK) {
-        *problem = format("Failed to open %@database with message '%s'.",
-            exists ? QStringLiteral("existing ") : QString(), message());
+        *problem = format(
+            "Failed to open %@database with message '%s'.", exists ? u"existing "_s : QString(), message());
         return code;
     }
     if (!prepare(database.get(), probe)) {
@@ -418,11 +418,11 @@ void KTNSPropertiesManager::fixCorruptedDB() {
     closeDatabase();
     // SQLite's files stand beside the database itself, not beside a link to it.
     const QString filePath = Paths::resolvingSymlinks(m_filePath);
-    const QString backupPath = filePath + QStringLiteral("~backup");
-    const QString copyPath = filePath + QStringLiteral("~copy");
+    const QString backupPath = filePath + u"~backup"_s;
+    const QString copyPath = filePath + u"~copy"_s;
     const auto removeTemporaryFiles = [&] {
         for (const QString &path : {backupPath, copyPath})
-            for (const QString &end : {QString(), QStringLiteral("-journal")})
+            for (const QString &end : {QString(), u"-journal"_s})
                 QFile::remove(path + end);
     };
     removeTemporaryFiles();
@@ -439,7 +439,7 @@ void KTNSPropertiesManager::fixCorruptedDB() {
     }
     if (isWritten) {
         // The old journal would be played into the new file.
-        QFile::remove(filePath + QStringLiteral("-journal"));
+        QFile::remove(filePath + u"-journal"_s);
         if (saved > 0)
             FileManager::defaultManager().replaceItem(filePath, backupPath);
         else if (m_recreatable)

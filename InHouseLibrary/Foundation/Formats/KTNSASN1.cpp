@@ -126,8 +126,7 @@ QByteArray extensions(const QStringList &alternativeNames) {
 } // namespace
 
 std::shared_ptr<KTNSLogger> KTNSASN1::logger() {
-    static const std::shared_ptr<KTNSLogger> logger =
-        KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSASN1"));
+    static const std::shared_ptr<KTNSLogger> logger = KTNSLogger::loggerForIdentifier(u"KTNSASN1"_s);
     return logger;
 }
 
@@ -160,9 +159,8 @@ KTNSASN1Object KTNSASN1::ASN1ObjectWithData(const QByteArray &data, unsigned opt
 }
 
 KTNSASN1Object KTNSASN1::arrayWithX509NameEntries(const QVariantMap &entries) {
-    static const QMap<QString, char> types = {{QStringLiteral("CN"), 3}, {QStringLiteral("SN"), 4},
-        {QStringLiteral("C"), 6}, {QStringLiteral("L"), 7}, {QStringLiteral("ST"), 8},
-        {QStringLiteral("O"), 10}, {QStringLiteral("OU"), 11}};
+    static const QMap<QString, char> types = {
+        {u"CN"_s, 3}, {u"SN"_s, 4}, {u"C"_s, 6}, {u"L"_s, 7}, {u"ST"_s, 8}, {u"O"_s, 10}, {u"OU"_s, 11}};
     std::vector<Node> names;
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
         if (const char type = types.value(entry.key()))

@@ -48,7 +48,7 @@ private:
         , elements(std::move(elements)) {}
 };
 
-inline const QString KTNSASN1ErrorDomain = QStringLiteral("KTNSASN1ErrorDomain");
+inline const QString KTNSASN1ErrorDomain = u"KTNSASN1ErrorDomain"_s;
 
 /// Writes and reads ASN.1 in its DER encoding, and makes self-signed certificates. May be used from any
 /// thread.

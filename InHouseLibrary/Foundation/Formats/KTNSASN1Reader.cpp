@@ -18,7 +18,7 @@ QVariant dateOrText(const QString &text, int type) {
         date = ASN1::generalizedTime().date(text);
     } else if (type == ASN1::UTCTime && text.size() == 13) {
         const bool isPast = text.left(2).toInt() >= 50;
-        date = ASN1::generalizedTime().date((isPast ? QStringLiteral("19") : QStringLiteral("20")) + text);
+        date = ASN1::generalizedTime().date((isPast ? u"19"_s : u"20"_s) + text);
     }
     return date ? QVariant::fromValue(*date) : QVariant(text);
 }
@@ -26,35 +26,33 @@ QVariant dateOrText(const QString &text, int type) {
 QString nameOf(const KTNSASN1Object &object, int type) {
     switch (type) {
     case ASN1::Integer:
-        return QStringLiteral("INTEGER");
+        return u"INTEGER"_s;
     case ASN1::OctetString:
-        return QStringLiteral("OCTET STRING");
+        return u"OCTET STRING"_s;
     case ASN1::Null:
-        return QStringLiteral("NULL");
+        return u"NULL"_s;
     case ASN1::Sequence:
-        return QStringLiteral("SEQUENCE");
+        return u"SEQUENCE"_s;
     case ASN1::Set:
-        return QStringLiteral("SET");
+        return u"SET"_s;
     case ASN1::UTF8String:
     case ASN1::IA5String:
     case ASN1::UTCTime:
     case ASN1::GeneralizedTime:
-        return isDate(object.value) ? QStringLiteral("DATE") : QStringLiteral("UTF8STRING");
+        return isDate(object.value) ? u"DATE"_s : u"UTF8STRING"_s;
     default:
-        return QStringLiteral("UNKNOWN");
+        return u"UNKNOWN"_s;
     }
 }
 } // namespace
 
 const DatePattern &ASN1::generalizedTime() {
-    static const DatePattern pattern(
-        QStringLiteral("yyyyMMddHHmmss'Z'"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    static const DatePattern pattern(u"yyyyMMddHHmmss'Z'"_s, u"en_US_POSIX"_s, u"UTC"_s);
     return pattern;
 }
 
 const DatePattern &ASN1::IA5Date() {
-    static const DatePattern pattern(QStringLiteral("yyyy'-'MM'-'dd'T'HH':'mm':'ss'Z'"),
-        QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    static const DatePattern pattern(u"yyyy'-'MM'-'dd'T'HH':'mm':'ss'Z'"_s, u"en_US_POSIX"_s, u"UTC"_s);
     return pattern;
 }
 
@@ -65,7 +63,7 @@ KTNSASN1Object KTNSASN1Reader::read() {
 
 bool KTNSASN1Reader::readObject(KTNSASN1Object &object, qsizetype end, int depth) {
     if (depth > deepest)
-        return failed(QStringLiteral("objects are nested too deeply"));
+        return failed(u"objects are nested too deeply"_s);
     Header header;
     if (!readHeader(header, end))
         return false;
@@ -90,7 +88,7 @@ bool KTNSASN1Reader::readObject(KTNSASN1Object &object, qsizetype end, int depth
 bool KTNSASN1Reader::readHeader(Header &header, qsizetype end) {
     header.start = m_place;
     if (end - m_place < 2)
-        return failed(QStringLiteral("cannot parse ASN1 header with available length < 2"));
+        return failed(u"cannot parse ASN1 header with available length < 2"_s);
     header.identifier = quint8(m_data[m_place++]);
     int number = header.identifier & 31;
     if (number == 31) {
@@ -98,7 +96,7 @@ bool KTNSASN1Reader::readHeader(Header &header, qsizetype end) {
         number = 0;
         do {
             if (number >= 1 << 24 || m_place + 1 >= end)
-                return failed(QStringLiteral("invalid ASN1 high tag"));
+                return failed(u"invalid ASN1 high tag"_s);
             byte = quint8(m_data[m_place++]);
             number = number << 7 | (byte & 0x7F);
         } while (byte & 0x80);
@@ -112,7 +110,7 @@ bool KTNSASN1Reader::readLength(Header &header, qsizetype end) {
     const int count = first & 0x7F;
     if (first == 0x80) {
         if (!(header.identifier & 0x20))
-            return failed(QStringLiteral("ASN1 not constructed and length not provided as parameter"));
+            return failed(u"ASN1 not constructed and length not provided as parameter"_s);
         header.length = end - m_place;
         return true;
     }
@@ -126,7 +124,7 @@ bool KTNSASN1Reader::readLength(Header &header, qsizetype end) {
     } else {
         for (int index = 0; index < count; ++index) {
             if (m_place >= end || header.length >= qsizetype(1) << 55)
-                return failed(QStringLiteral("invalid ASN1 length"));
+                return failed(u"invalid ASN1 length"_s);
             header.length = header.length << 8 | quint8(m_data[m_place++]);
         }
     }
@@ -146,12 +144,12 @@ bool KTNSASN1Reader::readElements(KTNSASN1Object &object, const Header &header, 
     while (m_place < end) {
         KTNSASN1Object element;
         if (end - m_place == 1) {
-            failed(QStringLiteral("remaining length < 2, too small for ANS1 header"));
+            failed(u"remaining length < 2, too small for ANS1 header"_s);
         } else if (readObject(element, end, depth + 1)) {
             object.elements.push_back(std::move(element));
             continue;
         } else if (header.type != ASN1::OctetString) {
-            failed(QStringLiteral("could not parse contained object(s)"));
+            failed(u"could not parse contained object(s)"_s);
         }
         // The content is kept as bytes; the error stays reported.
         m_place = start;
@@ -180,7 +178,7 @@ bool KTNSASN1Reader::readValue(KTNSASN1Object &object, const Header &header, qsi
     }
     case ASN1::Null:
         object.value = nullValue();
-        return m_place == end || failed(QStringLiteral("none 0 length while reading null"));
+        return m_place == end || failed(u"none 0 length while reading null"_s);
     case ASN1::UTF8String:
     case ASN1::IA5String:
     case ASN1::UTCTime:
@@ -188,7 +186,7 @@ bool KTNSASN1Reader::readValue(KTNSASN1Object &object, const Header &header, qsi
         return readText(object, header, end);
     default:
         if (end - m_place > largestValue)
-            return failed(QStringLiteral("length too big to fit data in memory"));
+            return failed(u"length too big to fit data in memory"_s);
         // Of unknown types the header is kept, too.
         if (type != ASN1::OctetString)
             m_place = header.start;
@@ -199,12 +197,12 @@ bool KTNSASN1Reader::readValue(KTNSASN1Object &object, const Header &header, qsi
 
 bool KTNSASN1Reader::readText(KTNSASN1Object &object, const Header &header, qsizetype end) {
     if (end - m_place > largestValue)
-        return failed(QStringLiteral("unexpected EOF while reading date"));
+        return failed(u"unexpected EOF while reading date"_s);
     QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless);
     const QString text = decoder.decode(take(end));
     if (decoder.hasError())
         return false;
-    object.value = dateOrText(text.isNull() ? QStringLiteral("") : text, header.type);
+    object.value = dateOrText(text.isNull() ? u""_s : text, header.type);
     return true;
 }
 
@@ -234,7 +232,7 @@ void KTNSASN1Reader::trace(
     if (isNumber(object.value))
         value = format(":%llx", object.value);
     else if (isData(object.value))
-        value = QStringLiteral("[HEX DUMP]:") + KT_hexString(object.value.toByteArray());
+        value = u"[HEX DUMP]:"_s + KT_hexString(object.value.toByteArray());
     else if (object.value.isValid() && !isNullValue(object.value))
         value = u':' + descriptionOf(object.value);
     logger->debug("%5llu: d=%-2ld hl=%ld l=%4ld %@: %-18@%@", header.start, depth,

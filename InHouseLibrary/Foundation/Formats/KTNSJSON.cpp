@@ -11,19 +11,19 @@
 
 #include <cmath>
 
-const QString KTNSJSONProtocol::purpose = QStringLiteral("JSON");
+const QString KTNSJSONProtocol::purpose = u"JSON"_s;
 
 namespace {
 
 constexpr int maximumDepth = 512;
 
-const QString tagKey = QStringLiteral("class");
-const QString dateClass = QStringLiteral("NSDate");
-const QString dataClass = QStringLiteral("NSData");
-const QString urlClass = QStringLiteral("NSURL");
-const QString dateKey = QStringLiteral("msSince1970");
-const QString dataKey = QStringLiteral("data");
-const QString urlKey = QStringLiteral("string");
+const QString tagKey = u"class"_s;
+const QString dateClass = u"NSDate"_s;
+const QString dataClass = u"NSData"_s;
+const QString urlClass = u"NSURL"_s;
+const QString dateKey = u"msSince1970"_s;
+const QString dataKey = u"data"_s;
+const QString urlKey = u"string"_s;
 
 bool isUrl(const QVariant &value) {
     return value.metaType() == QMetaType::fromType<Url>();
@@ -198,7 +198,7 @@ private:
         } else if (isMap(value)) {
             appendMap(value.toMap());
         } else if (isNullValue(value)) {
-            text += QStringLiteral("null");
+            text += u"null"_s;
         } else if (isDate(value)) {
             const double milliseconds = value.value<Date>().secondsSince1970() * 1000;
             if (!(std::abs(milliseconds) < 9e18))

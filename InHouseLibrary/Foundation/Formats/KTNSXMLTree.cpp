@@ -9,9 +9,9 @@ namespace {
 
 /// Line ends and tabs inside an attribute would be read as blanks.
 QString escaped(const QString &text, bool isAttribute) {
-    QString result = text.toHtmlEscaped().replace(u'\r', QStringLiteral("&#13;"));
+    QString result = text.toHtmlEscaped().replace(u'\r', u"&#13;"_s);
     if (isAttribute)
-        result.replace(u'\n', QStringLiteral("&#10;")).replace(u'\t', QStringLiteral("&#9;"));
+        result.replace(u'\n', u"&#10;"_s).replace(u'\t', u"&#9;"_s);
     return result;
 }
 
@@ -98,15 +98,14 @@ QString KTNSXMLTreeNode::XMLString() const {
 }
 
 void KTNSXMLTreeNode::appendXML(QString &out) const {
-    static const QStringList selfClosing{
-        QStringLiteral("br"), QStringLiteral("link"), QStringLiteral("meta")};
+    static const QStringList selfClosing{u"br"_s, u"link"_s, u"meta"_s};
     const bool isElement = !m_name.isNull();
     if (isElement) {
         out += u'<' + m_name;
         for (auto attribute = m_attributes.begin(); attribute != m_attributes.end(); ++attribute)
-            out += u' ' + attribute.key() + QStringLiteral("=\"") + escaped(attribute.value(), true) + u'"';
+            out += u' ' + attribute.key() + u"=\""_s + escaped(attribute.value(), true) + u'"';
         if (m_content.isEmpty() && m_children.isEmpty() && selfClosing.contains(m_name)) {
-            out += QStringLiteral("/>");
+            out += u"/>"_s;
             return;
         }
         out += u'>';
@@ -115,12 +114,11 @@ void KTNSXMLTreeNode::appendXML(QString &out) const {
         child->appendXML(out);
     out += escaped(m_content, false);
     if (isElement)
-        out += QStringLiteral("</") + m_name + u'>';
+        out += u"</"_s + m_name + u'>';
 }
 
 QString KTNSXMLTreeNode::description() const {
-    return format("<%@: %@: %@>", QStringLiteral("KTNSXMLTreeNode"), m_name,
-        m_content.size() > 80 ? QStringLiteral("...") : m_content);
+    return format("<%@: %@: %@>", u"KTNSXMLTreeNode"_s, m_name, m_content.size() > 80 ? u"..."_s : m_content);
 }
 
 /// What the parser calls.
@@ -184,7 +182,7 @@ KTNSXMLTreeNode::Pointer KTNSXMLTreeMaker::parseXMLData(const QByteArray &data, 
     xmlCtxtReadMemory(parser.get(), data.constData(), size, nullptr, nullptr,
         XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
     if (size == 0 || !parser->wellFormed)
-        fail(parseError, Error(QStringLiteral("NSXMLParserErrorDomain"), parser->errNo,
+        fail(parseError, Error(u"NSXMLParserErrorDomain"_s, parser->errNo,
                              QString::fromUtf8(parser->lastError.message).trimmed()));
     m_areNamespacesKnown = parser->nsWellFormed;
     m_currentNode = nullptr;

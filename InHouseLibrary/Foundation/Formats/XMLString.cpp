@@ -6,7 +6,7 @@
 namespace {
 QString numberText(const QVariant &value) {
     if (isBoolean(value))
-        return value.toBool() ? QStringLiteral("<true/>") : QStringLiteral("<false/>");
+        return value.toBool() ? u"<true/>"_s : u"<false/>"_s;
     if (isReal(value))
         return format("<real>%f</real>", value);
     return format(
@@ -24,17 +24,17 @@ QString XMLString(const QVariant &value) {
     if (isData(value))
         return format("<data>%@</data>", KTNSBase64::encode(value.toByteArray()));
     if (isList(value)) {
-        QString text = QStringLiteral("<array>");
+        QString text = u"<array>"_s;
         for (const QVariant &element : value.toList())
             text += XMLString(element);
-        return text + QStringLiteral("</array>");
+        return text + u"</array>"_s;
     }
     if (isMap(value)) {
-        QString text = QStringLiteral("<dict>");
+        QString text = u"<dict>"_s;
         const QVariantMap map = value.toMap();
         for (auto entry = map.begin(); entry != map.end(); ++entry)
             text += format("<key>%@</key>", entry.key().toHtmlEscaped()) + XMLString(entry.value());
-        return text + QStringLiteral("</dict>");
+        return text + u"</dict>"_s;
     }
     const ObjectPointer object = objectOf(value);
     if (const auto *writing = dynamic_cast<const XMLWriting *>(object.get()))

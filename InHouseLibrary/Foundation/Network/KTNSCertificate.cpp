@@ -9,9 +9,9 @@ namespace {
 constexpr int daysBeforeRenewal = 275;
 constexpr int daysOfValidity = 365;
 
-const QString keyKey = QStringLiteral("key");
-const QString certificateKey = QStringLiteral("certificate");
-const QString createdKey = QStringLiteral("created");
+const QString keyKey = u"key"_s;
+const QString certificateKey = u"certificate"_s;
+const QString createdKey = u"created"_s;
 
 /// The secrets' answers, as the numbers by which callers know them.
 const Error notReachable(OSStatusErrorDomain, -25291);
@@ -69,7 +69,7 @@ TlsIdentity KTNSCertificate::generateAndStoreSelfSignedIdentityWithLabel(
     if (const KTNSSocketAddress address = KTNSSocketAddress::preferredPrivateLocalAddress())
         names.append(address.numericAddressString().remove(u'[').remove(u']'));
     const QByteArray certificate = generateSelfSignedCertificateWithPublicKey(
-        publicKey, key, validityDays, {{QStringLiteral("CN"), host}}, names, &problem);
+        publicKey, key, validityDays, {{u"CN"_s, host}}, names, &problem);
     if (certificate.isNull()) {
         fail(error, problem);
         return {};

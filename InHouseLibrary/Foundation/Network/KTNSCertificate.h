@@ -4,7 +4,7 @@
 
 #include <QStringList>
 
-inline const QString KTNSCertificateErrorDomain = QStringLiteral("KTNSCertificateErrorDomain");
+inline const QString KTNSCertificateErrorDomain = u"KTNSCertificateErrorDomain"_s;
 
 /// Makes self-signed identities for this device's servers and keeps them among the user's secrets.
 ///

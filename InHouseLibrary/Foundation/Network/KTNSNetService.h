@@ -7,7 +7,7 @@
 #include "Platform/Network/LocalServices.h"
 
 /// With the codes of LocalServiceError.
-inline const QString KTNSNetServiceErrorDomain = QStringLiteral("KTNSNetServiceErrorDomain");
+inline const QString KTNSNetServiceErrorDomain = u"KTNSNetServiceErrorDomain"_s;
 
 /// A service that announces itself in the local network, and where it is. From any thread.
 class KTNSNetService : public Object {

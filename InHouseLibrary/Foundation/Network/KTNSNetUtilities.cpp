@@ -10,8 +10,8 @@
 #include <unistd.h>
 
 namespace {
-const QString accessedKey = QStringLiteral("KTNSNetUtilitiesHasAccessedLocalNetwork");
-const QString unknownHost = QStringLiteral("localhost");
+const QString accessedKey = u"KTNSNetUtilitiesHasAccessedLocalNetwork"_s;
+const QString unknownHost = u"localhost"_s;
 
 /// Null when the machine has none of its own.
 QString systemHostName() {
@@ -20,9 +20,8 @@ QString systemHostName() {
         return {};
     // The rest, if any, is the name of another domain.
     const QString name = QString::fromUtf8(bytes.data()).section(u'.', 0, 0);
-    return name.isEmpty() || name.compare(unknownHost, Qt::CaseInsensitive) == 0
-               ? QString()
-               : name + QStringLiteral(".local");
+    return name.isEmpty() || name.compare(unknownHost, Qt::CaseInsensitive) == 0 ? QString()
+                                                                                 : name + u".local"_s;
 }
 } // namespace
 
@@ -72,11 +71,10 @@ QStringList KTNSNetUtilities::interfaceNamesWithAddressAttribute(
 void KTNSNetUtilities::requestMimeTypeForContentAtHTTPURL(
     const Url &url, const std::function<void(const QString &, const Error &)> &completion) {
     const auto type = std::make_shared<QString>();
-    HttpTransfer::create({.request = {.url = url, .method = QStringLiteral("HEAD")}},
+    HttpTransfer::create({.request = {.url = url, .method = u"HEAD"_s}},
         {.response =
                 [type](const HttpResponse &response) {
-                    *type =
-                        response.headers.value(QStringLiteral("Content-Type")).section(u';', 0, 0).trimmed();
+                    *type = response.headers.value(u"Content-Type"_s).section(u';', 0, 0).trimmed();
                 },
             .finished = [type, completion](const Error &error,
                             const QByteArray &) { completion(error ? QString() : *type, error); }})

@@ -29,7 +29,7 @@ std::shared_ptr<KTNSNetworkReachability> KTNSNetworkReachability::reachabilityWi
     if (hostName.isEmpty())
         return nullptr;
     // A name is looked up only when it is used, so until then the way to it is the way to the internet.
-    const QHostAddress address(hostName == u"localhost" ? QStringLiteral("127.0.0.1") : hostName);
+    const QHostAddress address(hostName == u"localhost" ? u"127.0.0.1"_s : hostName);
     return reachabilityWithAddress(socketAddressOf(address));
 }
 
@@ -47,7 +47,7 @@ std::shared_ptr<KTNSNetworkReachability> KTNSNetworkReachability::reachabilityFo
 }
 
 std::shared_ptr<KTNSNetworkReachability> KTNSNetworkReachability::reachabilityForLocalWiFi() {
-    auto reachability = reachabilityWithAddress(socketAddressOf(QHostAddress(QStringLiteral("169.254.0.0"))));
+    auto reachability = reachabilityWithAddress(socketAddressOf(QHostAddress(u"169.254.0.0"_s)));
     reachability->m_isLocalWiFi = true;
     return reachability;
 }
@@ -122,11 +122,11 @@ bool KTNSNetworkReachability::connectionRequired() const {
 QString KTNSNetworkReachability::currentReachabilityDescription() const {
     switch (currentReachabilityStatus()) {
     case ReachableViaWiFi:
-        return QStringLiteral("WiFi");
+        return u"WiFi"_s;
     case ReachableViaWWAN:
-        return QStringLiteral("WWAN");
+        return u"WWAN"_s;
     default:
-        return KTLibraryBundle::mainBundle()->localizedStringForKey(QStringLiteral("CannotConnectToServer"));
+        return KTLibraryBundle::mainBundle()->localizedStringForKey(u"CannotConnectToServer"_s);
     }
 }
 

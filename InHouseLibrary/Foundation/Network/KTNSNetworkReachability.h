@@ -7,9 +7,9 @@
 
 /// Posted with the reachability object when no block was given.
 inline const QString KTNSNetworkReachabilityReachabilityChangedNotification =
-    QStringLiteral("KTNSNetworkReachabilityReachabilityChangedNotification");
+    u"KTNSNetworkReachabilityReachabilityChangedNotification"_s;
 inline const QString KTNSNetworkReachabilityReachabilityWWANProhibitedKey =
-    QStringLiteral("KTNSNetworkReachabilityReachabilityWWANProhibitedKey");
+    u"KTNSNetworkReachabilityReachabilityWWANProhibitedKey"_s;
 
 /// Whether traffic to a place can leave this device, and how. Nothing is sent to find out.
 ///

@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
 
 namespace {
-const QString visibleKey = QStringLiteral("networkActivityIndicatorVisible");
+const QString visibleKey = u"networkActivityIndicatorVisible"_s;
 }
 
 const std::shared_ptr<KTUINetworkActivityManager> &

@@ -10,7 +10,7 @@
 
 namespace {
 
-const QString stoppedKey = QStringLiteral("stopped");
+const QString stoppedKey = u"stopped"_s;
 
 } // namespace
 
@@ -529,7 +529,7 @@ QString KTNSProgress::description() const {
         status, double(currentProgress()), double(maxProgress()));
     text += name() + u';';
     if (!children.isEmpty())
-        text += QStringLiteral(" subprogresses=") + children.join(QStringLiteral(", ")) + u';';
+        text += u" subprogresses="_s + children.join(u", "_s) + u';';
     return text + u'>';
 }
 

@@ -215,4 +215,4 @@ private:
     Observation m_childFraction, m_childCancelled;
 };
 
-inline const QString KTNSProgressKey = QStringLiteral("currentProgress");
+inline const QString KTNSProgressKey = u"currentProgress"_s;

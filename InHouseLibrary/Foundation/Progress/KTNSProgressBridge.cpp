@@ -57,8 +57,8 @@ void KTNSProgress::setChildNSProgress(const std::shared_ptr<PlatformProgress> &p
     if (progress) {
         setCancelable(progress->isCancellable());
         const auto update = whileAlive(this, &KTNSProgress::updateProgressWithChildNSProgress);
-        fraction = progress->observe(QStringLiteral("fractionCompleted"), update);
-        cancelled = progress->observe(QStringLiteral("cancelled"), update);
+        fraction = progress->observe(u"fractionCompleted"_s, update);
+        cancelled = progress->observe(u"cancelled"_s, update);
     }
     {
         std::lock_guard lock(monitor());

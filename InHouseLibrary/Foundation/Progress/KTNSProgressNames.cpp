@@ -17,19 +17,19 @@ KTNSProgress::Pointer named(const QString &name) {
 } // namespace
 
 KTNSProgress::Pointer KTNSProgress::downloadingProgress(const QString &name) {
-    return named(format(localizedText(QStringLiteral("DownloadingFile")), name));
+    return named(format(localizedText(u"DownloadingFile"_s), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::uploadingProgress(const QString &name) {
-    return named(format(localizedText(QStringLiteral("UploadingFile")), name));
+    return named(format(localizedText(u"UploadingFile"_s), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::compressingProgress(const QString &name) {
-    return named(format(localizedText(QStringLiteral("CompressingFile")), name));
+    return named(format(localizedText(u"CompressingFile"_s), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::decompressingProgress(const QString &name) {
-    return named(format(localizedText(QStringLiteral("DecompressingFile")), name));
+    return named(format(localizedText(u"DecompressingFile"_s), name));
 }
 
 KTNSProgress::Pointer KTNSProgress::downloadingURLProgress(const Url &url) {
@@ -41,7 +41,7 @@ KTNSProgress::Pointer KTNSProgress::uploadingURLProgress(const Url &url) {
 }
 
 KTNSProgress::Pointer KTNSProgress::subprogressSyncProgress() {
-    auto progress = named(localizedText(QStringLiteral("ProgressNameWaiting")));
+    auto progress = named(localizedText(u"ProgressNameWaiting"_s));
     progress->setCancelable(true);
     return progress;
 }
@@ -54,7 +54,7 @@ KTNSProgress::Pointer KTNSProgress::addSyncSubprogress() {
 
 std::shared_ptr<PlatformProgress> KT_syncProgressWithParent(const std::shared_ptr<PlatformProgress> &parent) {
     auto progress = make<PlatformProgress>(1);
-    progress->setLocalizedDescription(localizedText(QStringLiteral("ProgressNameWaiting")));
+    progress->setLocalizedDescription(localizedText(u"ProgressNameWaiting"_s));
     parent->addChild(progress, 1);
     return progress;
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-const QString allProgressesKey = QStringLiteral("allProgresses");
+const QString allProgressesKey = u"allProgresses"_s;
 
 void onMainThread(const std::function<void()> &call) {
     if (MainLoop::shared().isMainThread())

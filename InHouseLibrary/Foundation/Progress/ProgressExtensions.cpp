@@ -4,8 +4,8 @@
 
 namespace {
 
-const QString errorKey = QStringLiteral("KTNSProgressExtensionErrorKey");
-const QString statusKey = QStringLiteral("KTNSProgressExtensionStatusKey");
+const QString errorKey = u"KTNSProgressExtensionErrorKey"_s;
+const QString statusKey = u"KTNSProgressExtensionStatusKey"_s;
 
 void end(const std::shared_ptr<PlatformProgress> &progress, const Error &error, bool hasFailed) {
     if (error)

@@ -7,7 +7,7 @@ qint64 KT_incrementIntegerForKey(Defaults &defaults, const QString &key) {
 }
 
 bool KT_updateDailyIntegerForKey(Defaults &defaults, const QString &key, Date date) {
-    const QString dayKey = key + QStringLiteral("Date");
+    const QString dayKey = key + u"Date"_s;
     const QVariant stored = defaults.value(dayKey);
     if (isDate(stored) && stored.value<Date>().toDateTime().date() == date.toDateTime().date())
         return false;

@@ -26,7 +26,7 @@ bool endsUrl(QChar character) {
 // Where the next http or https URL's host, or its credentials, begin; -1 if there is none.
 qsizetype startOfAuthority(const QString &text, qsizetype from) {
     for (;;) {
-        const qsizetype scheme = text.indexOf(QStringLiteral("http"), from, Qt::CaseInsensitive);
+        const qsizetype scheme = text.indexOf(u"http"_s, from, Qt::CaseInsensitive);
         if (scheme < 0)
             return -1;
         from = scheme + 4;
@@ -123,7 +123,7 @@ QVariantMap KT_parameterDictionary(const QString &query) {
         const qsizetype end = ampersand < 0 ? query.size() : ampersand;
         const QString value = percentDecoded(query.mid(start, end - start));
         if (!name.isEmpty())
-            result.insert(name, value.isNull() ? QStringLiteral("") : value);
+            result.insert(name, value.isNull() ? u""_s : value);
         place = end + 1;
     }
     return result;
@@ -189,7 +189,7 @@ QString KT_stringConvertingCamelCaseToUnderscore(const QString &text) {
                 result += u'_';
             result += character.toLower();
         } else if (character == u'_') {
-            result += QStringLiteral("__");
+            result += u"__"_s;
         } else if (character.isLetter() && !character.isLower()) {
             return {};
         } else {

@@ -25,7 +25,7 @@ KTUIAlertControllerManager::Pointer KTUIAlertControllerManager::alertControllerW
 KTUIAlertControllerManager::Pointer KTUIAlertControllerManager::infoAlertControllerWithTitle(
     const QString &title, const QString &message) {
     auto manager = alertControllerWithTitle(title, message, Style::Alert);
-    manager->addCancelActionWithTitle(localizedText(QStringLiteral("OkButtonTitle")));
+    manager->addCancelActionWithTitle(localizedText(u"OkButtonTitle"_s));
     return manager;
 }
 
@@ -48,8 +48,8 @@ KTUIAlertControllerManager::Action KTUIAlertControllerManager::addActionWithTitl
 
 KTUIAlertControllerManager::Action KTUIAlertControllerManager::addCancelActionWithTitle(
     const QString &title) {
-    return addActionWithTitle(title.isNull() ? localizedText(QStringLiteral("CancelButtonTitle")) : title,
-        AlertAction::Style::Cancel);
+    return addActionWithTitle(
+        title.isNull() ? localizedText(u"CancelButtonTitle"_s) : title, AlertAction::Style::Cancel);
 }
 
 void KTUIAlertControllerManager::addTextFieldWithConfigurationHandler(

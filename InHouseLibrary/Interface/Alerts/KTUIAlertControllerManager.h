@@ -3,15 +3,15 @@
 #include "Platform/Interface/AlertController.h"
 
 // What the dictionary of an alert in a stored action holds.
-inline const QString KTUIAlertControllerManagerKeyTitle = QStringLiteral("title");
-inline const QString KTUIAlertControllerManagerKeyMessage = QStringLiteral("msg");
-inline const QString KTUIAlertControllerManagerKeyCancelTitle = QStringLiteral("cancel");
-inline const QString KTUIAlertControllerManagerKeyOtherTitle1 = QStringLiteral("other1");
-inline const QString KTUIAlertControllerManagerKeyOtherTitle2 = QStringLiteral("other2");
-inline const QString KTUIAlertControllerManagerKeyOtherTitle3 = QStringLiteral("other3");
-inline const QString KTUIAlertControllerManagerKeyImage = QStringLiteral("image");
-inline const QString KTUIAlertControllerManagerKeyActionPrefix = QStringLiteral("action");
-inline const QString KTUIAlertControllerManagerKeyCondition = QStringLiteral("cond");
+inline const QString KTUIAlertControllerManagerKeyTitle = u"title"_s;
+inline const QString KTUIAlertControllerManagerKeyMessage = u"msg"_s;
+inline const QString KTUIAlertControllerManagerKeyCancelTitle = u"cancel"_s;
+inline const QString KTUIAlertControllerManagerKeyOtherTitle1 = u"other1"_s;
+inline const QString KTUIAlertControllerManagerKeyOtherTitle2 = u"other2"_s;
+inline const QString KTUIAlertControllerManagerKeyOtherTitle3 = u"other3"_s;
+inline const QString KTUIAlertControllerManagerKeyImage = u"image"_s;
+inline const QString KTUIAlertControllerManagerKeyActionPrefix = u"action"_s;
+inline const QString KTUIAlertControllerManagerKeyCondition = u"cond"_s;
 
 /// Tells the user something, or asks: the way in which screens and services show alerts and action sheets.
 /// Main thread only.

@@ -6,13 +6,12 @@
 #include <cerrno>
 
 QString mailFailureText(const Error &error) {
-    return localizedText(error.is(PosixErrorDomain, EINVAL) ? QStringLiteral("Mail-RefusedAddress")
-                                                            : QStringLiteral("Mail-NoProgram"));
+    return localizedText(error.is(PosixErrorDomain, EINVAL) ? u"Mail-RefusedAddress"_s : u"Mail-NoProgram"_s);
 }
 
 void tellMailFailure(const Error &error) {
     if (error && !error.isCancelled())
         KTUIAlertControllerManager::infoAlertControllerWithTitle(
-            localizedText(QStringLiteral("SendingErrorAlertViewTitle")), mailFailureText(error))
+            localizedText(u"SendingErrorAlertViewTitle"_s), mailFailureText(error))
             ->tryPresentInKeyWindow();
 }

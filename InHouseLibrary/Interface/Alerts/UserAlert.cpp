@@ -69,8 +69,7 @@ void show(const UserAlert &alert) {
     manager->setCompletionHandler([alert, text](bool hasAppeared) {
         standing().removeOne(text);
         if (!hasAppeared)
-            KTNSLogger::loggerForIdentifier(QStringLiteral("UserAlert"))
-                ->error("%@: %@", alert.title, alert.message);
+            KTNSLogger::loggerForIdentifier(u"UserAlert"_s)->error("%@: %@", alert.title, alert.message);
     });
     manager->tryPresentInKeyWindow();
 }

@@ -12,8 +12,8 @@ KTUIAlertCoordinatorAction::Pointer KTUIAlertCoordinatorAction::actionWithTitle(
 }
 
 KTUIAlertCoordinatorAction::Pointer KTUIAlertCoordinatorAction::cancelActionWithTitle(const QString &title) {
-    return actionWithTitle(title.isNull() ? localizedText(QStringLiteral("CancelButtonTitle")) : title,
-        Style::Cancel, [](const Pointer &action) {
+    return actionWithTitle(title.isNull() ? localizedText(u"CancelButtonTitle"_s) : title, Style::Cancel,
+        [](const Pointer &action) {
             if (const auto coordinator = action->coordinator())
                 coordinator->stopCoordinator();
         });
@@ -36,7 +36,7 @@ void KTUIAlertCoordinator::init(
 
 void KTUIAlertCoordinator::init(const Controller &presenter, const QString &infoTitle, const QString &message,
     std::function<void()> completion) {
-    const QString ok = localizedText(QStringLiteral("OkButtonTitle"));
+    const QString ok = localizedText(u"OkButtonTitle"_s);
     init(presenter,
         {infoTitle, message, AlertController::Style::Alert,
             {KTUIAlertCoordinatorAction::cancelActionWithTitle(ok)}},

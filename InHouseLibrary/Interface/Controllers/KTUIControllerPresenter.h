@@ -15,7 +15,7 @@ public:
 // What the library adds to view controllers. Main thread only.
 
 /// Under this purpose the class registry knows screens by identifier.
-inline const QString KTUIControllerPurpose = QStringLiteral("ViewController");
+inline const QString KTUIControllerPurpose = u"ViewController"_s;
 /// Null for an unknown identifier.
 std::shared_ptr<ViewController> KT_controllerWithIdentifier(
     const QString &identifier, const QVariant &context = {});

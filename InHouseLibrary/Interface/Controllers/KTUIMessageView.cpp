@@ -74,8 +74,8 @@ void KTUIMessageView::setTitle(const QString &title) {
 }
 
 void KTUIMessageView::setMessage(const QString &message) {
-    m_messageLabel->setText(QStringLiteral("<p style='line-height:24px'>%1</p>")
-                                .arg(message.toHtmlEscaped().replace(u'\n', QStringLiteral("<br>"))));
+    m_messageLabel->setText(
+        u"<p style='line-height:24px'>%1</p>"_s.arg(message.toHtmlEscaped().replace(u'\n', u"<br>"_s)));
     m_messageLabel->setVisible(!message.isEmpty());
 }
 

@@ -299,7 +299,7 @@ void KTUIMessageViewController::setCurrentMessageIdentifier(qint64 identifier, b
         focusFirstAnswer(reason);
         auto *view = m_pages->current;
         Accessibility::announce(
-            view->titleLabel()->text() + QStringLiteral(". ") + messageForMessageIdentifier(m_current));
+            view->titleLabel()->text() + u". "_s + messageForMessageIdentifier(m_current));
     });
 }
 
@@ -344,7 +344,7 @@ void KTUIMessageViewController::progressDidChange() {
         return;
     }
     auto alert = KTUIAlertControllerManager::infoAlertControllerWithTitle(
-        localizedText(QStringLiteral("MessageOperationFailed")), UserAlert::reasonOf(error));
+        localizedText(u"MessageOperationFailed"_s), UserAlert::reasonOf(error));
     alert->setCompletionHandler([self = sharedFrom(this)](bool) { self->progressDidFinish(); });
     alert->presentFromViewController(sharedFrom(this));
 }
@@ -361,10 +361,10 @@ void KTUIMessageViewController::showMessage(qint64 identifier, KTUIMessageView *
     if (!exists)
         return;
     const qint64 type = messageTypeForMessageIdentifier(identifier);
-    QString single = localizedText(QStringLiteral("CancelButtonTitle"));
+    QString single = localizedText(u"CancelButtonTitle"_s);
     const QString decline = declineButtonTitleForMessageIdentifier(identifier);
     if (type == Information)
-        single = decline.isEmpty() ? localizedText(QStringLiteral("OkButtonTitle")) : decline;
+        single = decline.isEmpty() ? localizedText(u"OkButtonTitle"_s) : decline;
     view->acceptButton()->setVisible(type == Question);
     view->declineButton()->setVisible(type == Question);
     view->cancelButton()->setVisible(type == Information || type == CancelableWait);

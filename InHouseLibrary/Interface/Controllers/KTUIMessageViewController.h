@@ -10,23 +10,20 @@ class KTUIPageControl;
 // What the description of a message holds. Texts are keys of the string tables.
 
 /// A KTUIMessageViewController::MessageType.
-inline const QString KTUIMessageViewControllerDictionaryKeyType = QStringLiteral("type");
-inline const QString KTUIMessageViewControllerDictionaryKeyTitle = QStringLiteral("title");
-inline const QString KTUIMessageViewControllerDictionaryKeyMessage = QStringLiteral("msg");
+inline const QString KTUIMessageViewControllerDictionaryKeyType = u"type"_s;
+inline const QString KTUIMessageViewControllerDictionaryKeyTitle = u"title"_s;
+inline const QString KTUIMessageViewControllerDictionaryKeyMessage = u"msg"_s;
 /// A QImage, or the name of one in the application's bundle.
-inline const QString KTUIMessageViewControllerDictionaryKeyImage = QStringLiteral("image");
+inline const QString KTUIMessageViewControllerDictionaryKeyImage = u"image"_s;
 /// The KTNSProgress that the message waits for, as ObjectPointer.
-inline const QString KTUIMessageViewControllerDictionaryKeyProgress = QStringLiteral("progress");
-inline const QString KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle = QStringLiteral("other1");
+inline const QString KTUIMessageViewControllerDictionaryKeyProgress = u"progress"_s;
+inline const QString KTUIMessageViewControllerDictionaryKeyAcceptButtonTitle = u"other1"_s;
 /// For a message with one answer, that one's title.
-inline const QString KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle = QStringLiteral("other2");
+inline const QString KTUIMessageViewControllerDictionaryKeyDeclineButtonTitle = u"other2"_s;
 // The place of the next message after each event.
-inline const QString KTUIMessageViewControllerDictionaryKeyNextIdentifierAcceptButtonPressed =
-    QStringLiteral("action1");
-inline const QString KTUIMessageViewControllerDictionaryKeyNextIdentifierDeclineButtonPressed =
-    QStringLiteral("action2");
-inline const QString KTUIMessageViewControllerDictionaryKeyNextIdentifierProgressFinished =
-    QStringLiteral("actionP");
+inline const QString KTUIMessageViewControllerDictionaryKeyNextIdentifierAcceptButtonPressed = u"action1"_s;
+inline const QString KTUIMessageViewControllerDictionaryKeyNextIdentifierDeclineButtonPressed = u"action2"_s;
+inline const QString KTUIMessageViewControllerDictionaryKeyNextIdentifierProgressFinished = u"actionP"_s;
 
 /// Shows one message after the other: news, questions, waits. Each event leads to the next message, or ends
 /// the screen when there is none. Main thread only.
@@ -84,7 +81,7 @@ protected:
     virtual void didReceiveEventType(Event event);
     virtual void willShowMessageWithIdentifier(qint64 identifier);
 
-    QString pageViewName() const override { return QStringLiteral("Welcome"); }
+    QString pageViewName() const override { return u"Welcome"_s; }
     QWidget *loadView() override;
     void viewDidLoad() override;
     void viewDidAppear(bool animated) override;

@@ -49,7 +49,7 @@ QWidget *KTUIProgressViewController::loadView() {
     m_progressView = new ProgressBar;
     m_activityView = new ActivityIndicator;
     m_activityView->startAnimating();
-    m_cancelButton = new Button(localizedText(QStringLiteral("CancelButtonTitle")));
+    m_cancelButton = new Button(localizedText(u"CancelButtonTitle"_s));
     m_cancelButton->setFont(Theme::font(Theme::TextStyle::Value));
     m_cancelButton->setDrawnHeight(Theme::TouchSize);
     m_cancelButton->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);

@@ -7,8 +7,8 @@
 
 using Manager = KTUIViewControllerStateManager;
 
-const QString Manager::stateKey = QStringLiteral("state");
-const QString Manager::bottomKeyboardGuideLengthKey = QStringLiteral("bottomKeyboardGuideLength");
+const QString Manager::stateKey = u"state"_s;
+const QString Manager::bottomKeyboardGuideLengthKey = u"bottomKeyboardGuideLength"_s;
 
 template <typename T>
 T Manager::bestFor(const std::map<unsigned, T> &values, unsigned state) {

@@ -18,10 +18,10 @@ namespace {
 constexpr int Margin = 24;
 
 // Headings take their size in words only.
-const QString pageStyle = QStringLiteral("h1 { font-size: x-large; font-weight: 600; margin: 0 0 12px 0 }"
-                                         "h2 { font-size: large; font-weight: 600; margin: 24px 0 6px 0 }"
-                                         "p, li { line-height: 126%; margin: 0 0 10px 0 }"
-                                         "a { text-decoration: none }");
+const QString pageStyle = u"h1 { font-size: x-large; font-weight: 600; margin: 0 0 12px 0 }"
+                          "h2 { font-size: large; font-weight: 600; margin: 24px 0 6px 0 }"
+                          "p, li { line-height: 126%; margin: 0 0 10px 0 }"
+                          "a { text-decoration: none }"_s;
 
 std::function<bool(const Url &)> &opener() {
     static std::function<bool(const Url &)> opener = [](const Url &url) {
@@ -64,8 +64,7 @@ public:
             setSource(address);
             return;
         }
-        static const QStringList outside{
-            QStringLiteral("http"), QStringLiteral("https"), QStringLiteral("mailto"), QStringLiteral("tel")};
+        static const QStringList outside{u"http"_s, u"https"_s, u"mailto"_s, u"tel"_s};
         if (outside.contains(address.scheme()))
             openOutside(Url::fromString(QString::fromLatin1(address.toEncoded())));
     }
@@ -83,7 +82,7 @@ protected:
             return type == QTextDocument::HtmlResource ? QVariant(QString::fromUtf8(file.readAll()))
                                                        : QVariant(file.readAll());
         return type == QTextDocument::HtmlResource
-                   ? QVariant(localizedText(QStringLiteral("PageNotFound")).toHtmlEscaped())
+                   ? QVariant(localizedText(u"PageNotFound"_s).toHtmlEscaped())
                    : QVariant();
     }
     void doSetSource(const QUrl &name, QTextDocument::ResourceType) override {
@@ -181,11 +180,11 @@ KTUIWebViewController::Page *KTUIWebViewController::page() {
 void KTUIWebViewController::viewDidLoad() {
     KTUIViewControllerOrientable::viewDidLoad();
     m_doneButton = make<BarButtonItem>(
-        localizedText(QStringLiteral("DoneButtonTitle")), [this] { dismiss(); }, BarButtonItem::Style::Done);
-    m_backButton = BarButtonItem::withIcon(QStringLiteral("chevron-left"),
-        localizedText(QStringLiteral("BackButtonTitle")), [this] { backAction(); });
-    m_forwardButton = BarButtonItem::withIcon(QStringLiteral("chevron-right"),
-        localizedText(QStringLiteral("ForwardButtonTitle")), [this] { forwardAction(); });
+        localizedText(u"DoneButtonTitle"_s), [this] { dismiss(); }, BarButtonItem::Style::Done);
+    m_backButton = BarButtonItem::withIcon(
+        u"chevron-left"_s, localizedText(u"BackButtonTitle"_s), [this] { backAction(); });
+    m_forwardButton = BarButtonItem::withIcon(
+        u"chevron-right"_s, localizedText(u"ForwardButtonTitle"_s), [this] { forwardAction(); });
     for (const auto &button : {m_backButton, m_forwardButton})
         button->setShowsTitle(false);
     QObject::connect(m_page, &QTextBrowser::historyChanged, m_page, [this] { updateButtons(); });

@@ -22,7 +22,7 @@ constexpr double DoubleTapDuration = 0.3, LongPressDuration = 0.5;
 constexpr double TapReach = 10;
 
 const std::shared_ptr<DispatchQueue> &loadingQueue() {
-    static const auto queue = DispatchQueue::serial(QStringLiteral("com.vexmora.ktlibrary.uiimageview"));
+    static const auto queue = DispatchQueue::serial(u"com.vexmora.ktlibrary.uiimageview"_s);
     return queue;
 }
 } // namespace
@@ -353,7 +353,7 @@ void KTUIImageView::showCopyMenu(const QPoint &globalPosition) {
         return;
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->addAction(Icon::icon(QStringLiteral("files")),
+    menu->addAction(Icon::icon(u"files"_s),
         KTLibraryBundle::mainBundle()->localizedStringForKey("CopyButtonTitle"), this, [this] { copy(); });
     menu->popup(globalPosition);
 }

@@ -92,7 +92,7 @@ QString KTUIItemsTextField::textForAllItems() const {
         if (const QString text = textFor(item); !text.isNull())
             texts.append(text);
     }
-    return texts.join(QStringLiteral(", "));
+    return texts.join(u", "_s);
 }
 
 void KTUIItemsTextField::setItems(const QVariantList &items) {

@@ -46,7 +46,7 @@ public:
 KTUITipOverlay::KTUITipOverlay(QWidget *parent)
     : QWidget(parent)
     , m_page(new TipPage(this))
-    , m_icon(QStringLiteral("lightbulb")) {
+    , m_icon(u"lightbulb"_s) {
     m_page->setFrameShape(QFrame::NoFrame);
     m_page->setOpenLinks(false);
     m_page->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
@@ -54,7 +54,7 @@ KTUITipOverlay::KTUITipOverlay(QWidget *parent)
     m_page->setFocusPolicy(Qt::NoFocus);
     m_page->setTextInteractionFlags(Qt::NoTextInteraction);
     m_page->setAttribute(Qt::WA_TransparentForMouseEvents);
-    m_page->setStyleSheet(QStringLiteral("background: transparent"));
+    m_page->setStyleSheet(u"background: transparent"_s);
     m_page->document()->setDocumentMargin(0);
     hide();
 }
@@ -110,7 +110,7 @@ void KTUITipOverlay::setNeedsTipDisplay() {
 void KTUITipOverlay::displayNextTip() {
     m_needsDisplay = false;
     const auto show = [this](const QString &title, const QString &message) {
-        setHtml(QStringLiteral("<b>%1</b> ").arg(title) + message);
+        setHtml(u"<b>%1</b> "_s.arg(title) + message);
     };
     if (m_tips.isEmpty()) {
         show(m_title, m_message);
@@ -132,8 +132,8 @@ void KTUITipOverlay::displayNextTip() {
 void KTUITipOverlay::setHtml(const QString &html) {
     m_html = html;
     m_page->document()->setDefaultFont(Theme::font(14));
-    m_page->setHtml(QStringLiteral("<body style='color: %1'><div style='line-height: 112%'>%2</div></body>")
-                        .arg(Theme::color(Theme::Color::Label).name(), html));
+    m_page->setHtml(u"<body style='color: %1'><div style='line-height: 112%'>%2</div></body>"_s.arg(
+        Theme::color(Theme::Color::Label).name(), html));
     if (!m_animation.isRunning())
         place(m_share);
 }
@@ -296,8 +296,8 @@ void KTUITipOverlay::paintEvent(QPaintEvent *) {
 // The question for a review.
 
 void KTUITipOverlayAskReview::presentAskForReviewWithStyle(Style style, QWidget *relatedView, bool animated) {
-    KTAKExpectation::sharedExpectation()->optimizeFactor(QStringLiteral("ReviewInline"),
-        [style, view = QPointer(relatedView), animated](const auto &observation) {
+    KTAKExpectation::sharedExpectation()->optimizeFactor(
+        u"ReviewInline"_s, [style, view = QPointer(relatedView), animated](const auto &observation) {
             if (view)
                 (new KTUITipOverlayAskReview(observation))->presentWithStyle(style, view, animated);
             else
@@ -310,10 +310,10 @@ KTUITipOverlayAskReview::KTUITipOverlayAskReview(std::shared_ptr<KTAKExpectation
     setNextTipAfter(0);
     setDisappearAfter(10);
     setIcon({});
-    const QString star = QStringLiteral("<img src='icon:star-fill'> ");
-    setTip({}, QStringLiteral("<center><b>%1</b><br>%2</center>")
-                   .arg(KTLibraryBundle::mainBundle()->localizedStringForKey("ReviewThisAppAlertViewTitle"),
-                       star.repeated(5)));
+    const QString star = u"<img src='icon:star-fill'> "_s;
+    setTip({}, u"<center><b>%1</b><br>%2</center>"_s.arg(
+                   KTLibraryBundle::mainBundle()->localizedStringForKey("ReviewThisAppAlertViewTitle"),
+                   star.repeated(5)));
 }
 
 KTUITipOverlayAskReview::~KTUITipOverlayAskReview() {

@@ -64,7 +64,7 @@ QWidget *KT_findContainedFirstResponder(QWidget *view) {
 }
 
 void KT_addTranslucentBackgroundWithFadeInFromTop(QWidget *view, bool fadesIn) {
-    const QString name = QStringLiteral("KTFadingBackgroundView");
+    const QString name = u"KTFadingBackgroundView"_s;
     qDeleteAll(view->findChildren<QWidget *>(name, Qt::FindDirectChildrenOnly));
     auto *background = new KTUITranslucentWithFadeInFromTopView(view, fadesIn);
     background->setObjectName(name);

@@ -62,7 +62,7 @@ private:
             result.insert(name, value);
     }
     void noteOffset(quint32 offset) {
-        if (offset > result.value(QStringLiteral("LargestExifOffset")).toUInt())
+        if (offset > result.value(u"LargestExifOffset"_s).toUInt())
             set("LargestExifOffset", offset);
     }
     static QVariant text(QByteArrayView bytes, qsizetype most = 1 << 16) {
@@ -184,7 +184,7 @@ void ExifReader::read(const Entry &entry, int level) {
     case 0x0110:
         return set("CameraModel", text(entry.value, 39));
     case 0x0112: {
-        const bool isThumbnails = result.contains(QStringLiteral("Orientation"));
+        const bool isThumbnails = result.contains(u"Orientation"_s);
         return set(isThumbnails ? "ThumbnailOrientation" : "Orientation",
             float(KTUIImageUtilities::imageOrientationFromExifOrientation(valueOf(entry))));
     }
@@ -271,8 +271,8 @@ void ExifReader::readThumbnail(double offset, double length) {
     const QImage image = QImage::fromData(m_tiff.mid(qsizetype(offset), qsizetype(length)));
     if (image.isNull())
         return;
-    const QVariant own = result.value(QStringLiteral("ThumbnailOrientation"));
-    const QVariant orientation = own.isValid() ? own : result.value(QStringLiteral("Orientation"));
+    const QVariant own = result.value(u"ThumbnailOrientation"_s);
+    const QVariant orientation = own.isValid() ? own : result.value(u"Orientation"_s);
     set("Thumbnail", turned(image, orientation.toInt()));
 }
 

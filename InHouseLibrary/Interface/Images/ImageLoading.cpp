@@ -84,7 +84,7 @@ void Utilities::loadImageFile(const QString &name, const std::weak_ptr<KTUILoadI
         return tell(nullptr);
     QImage image = KTLibraryBundle::KT_imageNamed(name);
     if (image.isNull())
-        image.load(Containers::temporary() + QStringLiteral("/KTWebCache/") + QFileInfo(name).fileName());
+        image.load(Containers::temporary() + u"/KTWebCache/"_s + QFileInfo(name).fileName());
     if (!image.isNull())
         return tell(&image);
     DispatchQueue::global()->async([name, tell] {

@@ -40,7 +40,7 @@ QString shortTextOf(Date date) {
 
 QString textOfDuration(double duration) {
     const auto seconds = qint64(duration);
-    const auto digits = [](qint64 number) { return QStringLiteral("%1").arg(number, 2, 10, QChar(u'0')); };
+    const auto digits = [](qint64 number) { return u"%1"_s.arg(number, 2, 10, QChar(u'0')); };
     return digits(seconds / 3600) + u':' + digits(seconds / 60 % 60) + u':' + digits(seconds % 60);
 }
 } // namespace
@@ -184,15 +184,13 @@ void KTUIDetailTableViewCell::updateControls() {
 /// Whatever says the value in words.
 void KTUIDetailTableViewCell::updateField() {
     if (m_type == Type::Date) {
-        setFieldText(m_date             ? textOf(*m_date)
-                     : m_isValueEnabled ? localizedText(QStringLiteral("PickerChoose"))
-                                        : QStringLiteral("-"));
+        setFieldText(m_date ? textOf(*m_date) : m_isValueEnabled ? localizedText(u"PickerChoose"_s) : u"-"_s);
         m_field->setShorterText(m_date ? shortTextOf(*m_date) : QString());
     }
     if (m_type == Type::Time)
-        setFieldText(m_time == 0 ? QStringLiteral("-") : textOfDuration(m_time));
+        setFieldText(m_time == 0 ? u"-"_s : textOfDuration(m_time));
     else if (m_type == Type::Switch)
-        setFieldText(localizedText(m_toggle ? QStringLiteral("Yes") : QStringLiteral("No")));
+        setFieldText(localizedText(m_toggle ? u"Yes"_s : u"No"_s));
     const bool isPicking = m_type == Type::Date && isInlineEditing();
     m_field->setTextColor(isPicking ? Theme::Color::Accent : m_valueColor);
 
@@ -202,7 +200,7 @@ void KTUIDetailTableViewCell::updateField() {
     else if (m_type != Type::Plain && m_type != Type::Activity && m_field->echoMode() == QLineEdit::Normal)
         parts << m_field->text();
     parts.removeAll(QString());
-    setAccessibleName(parts.join(QStringLiteral(", ")));
+    setAccessibleName(parts.join(u", "_s));
 }
 
 void KTUIDetailTableViewCell::setFieldText(const QString &text) {

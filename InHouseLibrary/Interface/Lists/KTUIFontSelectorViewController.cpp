@@ -38,13 +38,12 @@ void Selector::showAllFonts() {
 }
 
 void Selector::showCommonFonts() {
-    setValues({QStringLiteral("American Typewriter"), QStringLiteral("Courier"), QStringLiteral("Georgia"),
-        QStringLiteral("Helvetica"), QStringLiteral("Heiti TC"), QStringLiteral("Marker Felt"),
-        QStringLiteral("Times New Roman"), QStringLiteral("Trebuchet MS")});
+    setValues({u"American Typewriter"_s, u"Courier"_s, u"Georgia"_s, u"Helvetica"_s, u"Heiti TC"_s,
+        u"Marker Felt"_s, u"Times New Roman"_s, u"Trebuchet MS"_s});
 }
 
 TableViewCell *Selector::dequeueCell(TableView *table) {
-    return table->dequeue<FontCell>(QStringLiteral("FontCell"));
+    return table->dequeue<FontCell>(u"FontCell"_s);
 }
 
 TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {

@@ -64,7 +64,7 @@ void KTUIProgressInfoCell::updateContent() {
 
     const bool canCancel = m_showsCancel && progress->isCancelable() && !progress->isStopped();
     if (canCancel && !m_cancelButton) {
-        m_cancelButton = new Button(localizedText(QStringLiteral("CancelButtonTitle")));
+        m_cancelButton = new Button(localizedText(u"CancelButtonTitle"_s));
         m_cancelButton->addHandler(Control::PrimaryAction, [this] {
             if (const auto running = this->progress())
                 running->cancel();
@@ -79,7 +79,7 @@ void KTUIProgressInfoCell::updateContent() {
         m_cancelButton->setEnabled(!progress->isCanceled());
 
     const QString state = error ? m_errorText : format("%d%%", std::lround(part * 100));
-    if (const QString name = m_name + QStringLiteral(", ") + state; name != accessibleName())
+    if (const QString name = m_name + u", "_s + state; name != accessibleName())
         setAccessibleName(name);
     update();
 }
@@ -102,12 +102,11 @@ void KTUIProgressInfoCell::paintContent(QPainter &painter, const QRect &content)
     const QRectF symbol =
         place({content.left(), content.center().y() - SymbolSize / 2 + 1, SymbolSize, SymbolSize});
     if (progress->isComplete())
-        Icon::draw(
-            painter, QStringLiteral("check-circle-fill"), symbol, Theme::color(Theme::Color::Bookmark));
+        Icon::draw(painter, u"check-circle-fill"_s, symbol, Theme::color(Theme::Color::Bookmark));
     else if (progress->isStopped())
-        Icon::draw(painter, QStringLiteral("x-octagon-fill"), symbol, Theme::color(Theme::Color::Record));
+        Icon::draw(painter, u"x-octagon-fill"_s, symbol, Theme::color(Theme::Color::Record));
     else
-        Icon::draw(painter, QStringLiteral("info-circle-fill"), symbol, Theme::color(Theme::Color::Accent));
+        Icon::draw(painter, u"info-circle-fill"_s, symbol, Theme::color(Theme::Color::Accent));
 
     const QRectF text = place(content.adjusted(SymbolSize + SymbolGap, 0, 0, 0));
     const auto alignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;

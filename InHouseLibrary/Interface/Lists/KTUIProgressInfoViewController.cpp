@@ -7,13 +7,13 @@
 
 KTUIProgressInfoViewController::KTUIProgressInfoViewController()
     : KTUIObservingTableView(TableView::Style::Plain) {
-    setTitle(localizedText(QStringLiteral("Progresses")));
+    setTitle(localizedText(u"Progresses"_s));
 }
 
 std::shared_ptr<KTUIProgressInfoViewController>
 KTUIProgressInfoViewController::allProgressesInfoViewController() {
     auto controller = make<KTUIProgressInfoViewController>();
-    controller->displayArrayForKeyPath(QStringLiteral("allProgresses"), KTNSProgress::allProgressesObject());
+    controller->displayArrayForKeyPath(u"allProgresses"_s, KTNSProgress::allProgressesObject());
     controller->m_canCancelProgresses = false;
     return controller;
 }
@@ -40,7 +40,7 @@ void KTUIProgressInfoViewController::displayArrayForKeyPath(const QString &key, 
 // An empty list says so in a row.
 QVariantList KTUIProgressInfoViewController::wantedRows() const {
     const QVariantList &rows = m_progresses.isEmpty() ? elementsArray() : m_progresses;
-    return rows.isEmpty() ? QVariantList{QStringLiteral("IsEmpty")} : rows;
+    return rows.isEmpty() ? QVariantList{u"IsEmpty"_s} : rows;
 }
 
 void KTUIProgressInfoViewController::setCanCancelProgresses(bool canCancel) {
@@ -57,14 +57,14 @@ void KTUIProgressInfoViewController::setUserInfoKeyForName(const QString &key) {
 
 TableViewCell *KTUIProgressInfoViewController::cellForRow(TableView *table, const IndexPath &path) {
     if (rows().value(path.row).metaType() == QMetaType::fromType<QString>()) {
-        auto *cell = table->dequeue(QStringLiteral("No"));
-        cell->setText(localizedText(QStringLiteral("IsEmpty")));
+        auto *cell = table->dequeue(u"No"_s);
+        cell->setText(localizedText(u"IsEmpty"_s));
         cell->setTextColor(Theme::Color::SecondaryLabel);
         cell->setTextStyle(Theme::TextStyle::MessageText);
         cell->setTextAlignment(Qt::AlignHCenter);
         return cell;
     }
-    auto *cell = table->dequeue<KTUIProgressInfoCell>(QStringLiteral("Cell"));
+    auto *cell = table->dequeue<KTUIProgressInfoCell>(u"Cell"_s);
     cell->setUserInfoKeyForName(m_userInfoKeyForName);
     cell->setShowsCancel(m_canCancelProgresses);
     cell->setProgress(objectForRow<KTNSProgress>(path));
@@ -92,7 +92,7 @@ bool KTUIProgressInfoViewController::canEditRow(TableView *, const IndexPath &pa
 }
 
 QString KTUIProgressInfoViewController::titleForDeleteButton(TableView *, const IndexPath &) {
-    return localizedText(QStringLiteral("CancelButtonTitle"));
+    return localizedText(u"CancelButtonTitle"_s);
 }
 
 void KTUIProgressInfoViewController::commitEditing(

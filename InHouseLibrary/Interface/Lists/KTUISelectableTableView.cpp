@@ -18,9 +18,8 @@ void KTUISelectableTableView::viewDidLoad() {
     const auto button = [](const QString &title, std::function<void()> action) {
         return make<BarButtonItem>(localizedText(title), std::move(action));
     };
-    setLeftBarButtonItems(
-        BarButtonItems{button(QStringLiteral("AllButtonTitle"), [this] { selectAllAction(); }),
-            button(QStringLiteral("NoneButtonTitle"), [this] { selectNoneAction(); })},
+    setLeftBarButtonItems(BarButtonItems{button(u"AllButtonTitle"_s, [this] { selectAllAction(); }),
+                              button(u"NoneButtonTitle"_s, [this] { selectNoneAction(); })},
         State::Selecting);
     setRightBarButtonItems(BarButtonItems{editButtonItem()}, State::Selecting);
     tableView()->setAllowsSelectionDuringEditing(true);
@@ -42,9 +41,9 @@ void KTUISelectableTableView::setEditing(bool isEditing, bool animated) {
 void KTUISelectableTableView::updateSelectionUINow() {
     QString title;
     if (selectionCount() == 1)
-        title = localizedText(QStringLiteral("SelectedCountSingular"));
+        title = localizedText(u"SelectedCountSingular"_s);
     else if (selectionCount() > 1)
-        title = format(localizedText(QStringLiteral("SelectedCountPlural")), selectionCount());
+        title = format(localizedText(u"SelectedCountPlural"_s), selectionCount());
     setTitle(title, State::Selecting);
 }
 
@@ -191,11 +190,11 @@ bool KTUISelectableTableView::showsMessageAt(const IndexPath &path) const {
 }
 
 QString KTUISelectableTableView::noElementsMessage() const {
-    return localizedText(QStringLiteral("IsEmpty"));
+    return localizedText(u"IsEmpty"_s);
 }
 
 TableViewCell *KTUISelectableTableView::cellForRow(TableView *table, const IndexPath &path) {
-    auto *cell = table->dequeue(QStringLiteral("NoElements"));
+    auto *cell = table->dequeue(u"NoElements"_s);
     cell->setText(rows().value(path.row).value<NoElementsMessage>().text);
     cell->setTextColor(Theme::Color::TertiaryLabel);
     cell->setTextAlignment(Qt::AlignHCenter);

@@ -36,8 +36,7 @@ public:
         return isPicker(path) ? m_screen.pickerCell() : m_screen.cellForRow(table, model(path));
     }
     QVariant elementForRow(TableView *table, const IndexPath &path) override {
-        return isPicker(path) ? QVariant(QStringLiteral("KTUIDatePicker"))
-                              : m_screen.elementForRow(table, model(path));
+        return isPicker(path) ? QVariant(u"KTUIDatePicker"_s) : m_screen.elementForRow(table, model(path));
     }
     QString titleForHeader(TableView *table, int section) override {
         return m_screen.titleForHeader(table, section);

@@ -78,10 +78,10 @@ void Selector::setTitles(const QStringList &titles) {
 QString Selector::titleForValue(const QVariant &value) {
     if (value.metaType() == QMetaType::fromType<QVariantMap>()) {
         const QVariantMap map = value.toMap();
-        return map.value(QStringLiteral("Title"), map.value(QStringLiteral("title"))).toString();
+        return map.value(u"Title"_s, map.value(u"title"_s)).toString();
     }
     if (const auto object = objectOf(value))
-        return object->valueForKey(QStringLiteral("title")).toString();
+        return object->valueForKey(u"title"_s).toString();
     return value.metaType() == QMetaType::fromType<QString>() ? value.toString() : QString();
 }
 
@@ -224,7 +224,7 @@ void Selector::setShowsDoneButton(bool shows) {
 std::shared_ptr<BarButtonItem> Selector::leftBarButtonItemForCurrentState() {
     if (!m_showsCancel || (isEditing() && m_editorFactory))
         return nullptr;
-    return make<BarButtonItem>(localizedText(QStringLiteral("CancelButtonTitle")), [this] { cancel(); });
+    return make<BarButtonItem>(localizedText(u"CancelButtonTitle"_s), [this] { cancel(); });
 }
 
 std::shared_ptr<BarButtonItem> Selector::rightBarButtonItemForCurrentState() {
@@ -233,8 +233,7 @@ std::shared_ptr<BarButtonItem> Selector::rightBarButtonItemForCurrentState() {
     if (!m_showsDone)
         return nullptr;
     return make<BarButtonItem>(
-        localizedText(QStringLiteral("DoneButtonTitle")), [this] { confirmSelectedValue(); },
-        BarButtonItem::Style::Done);
+        localizedText(u"DoneButtonTitle"_s), [this] { confirmSelectedValue(); }, BarButtonItem::Style::Done);
 }
 
 void Selector::updateNavigationItemsForCurrentState() {
@@ -352,13 +351,13 @@ void Selector::cancel() {
 
 void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &) {
     m_relatedSetting = setting;
-    if (const QVariant values = setting.value(QStringLiteral("Values")); values.isValid())
+    if (const QVariant values = setting.value(u"Values"_s); values.isValid())
         setValues(values.toList());
-    if (const QVariant titles = setting.value(QStringLiteral("Titles")); titles.isValid())
+    if (const QVariant titles = setting.value(u"Titles"_s); titles.isValid())
         setTitles(titles.toStringList());
     if (!m_defaults)
         m_defaults = std::make_shared<QVariantMap>();
-    const QString key = setting.value(QStringLiteral("Key")).toString();
+    const QString key = setting.value(u"Key"_s).toString();
     const QVariant value =
         m_defaults->contains(key) ? m_defaults->value(key) : Defaults::standard().value(key);
     setIndexForSelectedValue(value.isValid() ? m_values.indexOf(value) : NotFound);
@@ -366,14 +365,14 @@ void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &) {
 }
 
 QString Selector::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
-    const QString key = setting.value(QStringLiteral("Key")).toString();
+    const QString key = setting.value(u"Key"_s).toString();
     const QVariant value = defaults.contains(key) ? defaults.value(key) : Defaults::standard().value(key);
     return value.metaType() == QMetaType::fromType<QString>() ? value.toString() : QString();
 }
 
 void Selector::valueSelectorControllerDidSelectValue(Selector *selector, const QVariant &value) {
     if (selector == this && m_defaults && !m_relatedSetting.isEmpty())
-        m_defaults->insert(m_relatedSetting.value(QStringLiteral("Key")).toString(), value);
+        m_defaults->insert(m_relatedSetting.value(u"Key"_s).toString(), value);
     disappear();
 }
 
@@ -397,8 +396,7 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
     auto *cell = dequeueCell(table);
     const qsizetype index = indexForRow(path.row);
     const bool isValue = index >= 0 && index < m_values.size();
-    cell->setText(
-        isValue ? titleForIndex(index) : localizedText(QStringLiteral("Add")) + QStringLiteral("..."));
+    cell->setText(isValue ? titleForIndex(index) : localizedText(u"Add"_s) + u"..."_s);
     cell->setIndentationLevel(!isValue);
     cell->setEditingAccessory(
         !isValue || canAddValues() ? TableViewCell::Accessory::Disclosure : TableViewCell::Accessory::None);

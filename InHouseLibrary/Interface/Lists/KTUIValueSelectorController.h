@@ -122,9 +122,7 @@ protected:
     /// As the user reads it.
     QString titleForIndex(qsizetype index) const;
     /// The cell of a value, or of "Add…".
-    virtual TableViewCell *dequeueCell(TableView *table) {
-        return table->dequeue(QStringLiteral("SelectorCell"));
-    }
+    virtual TableViewCell *dequeueCell(TableView *table) { return table->dequeue(u"SelectorCell"_s); }
 
     virtual std::shared_ptr<BarButtonItem> leftBarButtonItemForCurrentState();
     virtual std::shared_ptr<BarButtonItem> rightBarButtonItemForCurrentState();

@@ -193,10 +193,8 @@ void registerValueSelectors() {
     const auto add = [](const QString &identifier, ClassRegistry::Factory factory) {
         ClassRegistry::shared().add(identifier, std::move(factory), KTUIControllerPurpose);
     };
-    add(QStringLiteral("KTUIValueSelectorViewController"),
-        [] { return make<KTUIValueSelectorViewController>(); });
-    add(QStringLiteral("KTUIEditableValueSelectorViewController"),
+    add(u"KTUIValueSelectorViewController"_s, [] { return make<KTUIValueSelectorViewController>(); });
+    add(u"KTUIEditableValueSelectorViewController"_s,
         [] { return make<KTUIEditableValueSelectorViewController>(); });
-    add(QStringLiteral("KTUITextSelectorViewController"),
-        [] { return make<KTUITextSelectorViewController>(); });
+    add(u"KTUITextSelectorViewController"_s, [] { return make<KTUITextSelectorViewController>(); });
 }

@@ -44,7 +44,7 @@ public:
 protected:
     std::shared_ptr<Screen> valueSelectorController() const;
     /// Under which the class registry knows the screen.
-    virtual QString controllerIdentifier() const { return QStringLiteral("KTUIValueSelectorViewController"); }
+    virtual QString controllerIdentifier() const { return u"KTUIValueSelectorViewController"_s; }
     Controller makeController() override;
     void setupController(const Controller &controller) override;
     void finishCoordinator() override;
@@ -74,9 +74,7 @@ public:
     void valueSelectorControllerDidChangeSelectedValues(Screen *, const QVariantList &values) override;
 
 protected:
-    QString controllerIdentifier() const override {
-        return QStringLiteral("KTUIEditableValueSelectorViewController");
-    }
+    QString controllerIdentifier() const override { return u"KTUIEditableValueSelectorViewController"_s; }
     void setupController(const Controller &controller) override;
 
 private:
@@ -86,7 +84,7 @@ private:
 /// The same with a text field.
 class KTUITextSelectorCoordinator : public KTUIEditableValueSelectorCoordinator {
 protected:
-    QString controllerIdentifier() const override { return QStringLiteral("KTUITextSelectorViewController"); }
+    QString controllerIdentifier() const override { return u"KTUITextSelectorViewController"_s; }
 };
 
 /// Makes the screens of these coordinators known.

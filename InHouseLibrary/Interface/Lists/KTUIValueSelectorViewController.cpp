@@ -68,7 +68,7 @@ void Screen::KT_awakeWithContext(const QVariant &context) {
 }
 
 QString Screen::emptyDescription() const {
-    return localizedText(QStringLiteral("IsEmpty"));
+    return localizedText(u"IsEmpty"_s);
 }
 
 // The bars
@@ -80,12 +80,11 @@ void Screen::viewWillAppear(bool animated) {
 
 void Screen::updateNavigationItems() {
     const auto cancel =
-        make<BarButtonItem>(localizedText(QStringLiteral("CancelButtonTitle")), [this] { cancelAction(); });
+        make<BarButtonItem>(localizedText(u"CancelButtonTitle"_s), [this] { cancelAction(); });
     if (confirmsSelection()) {
         navigationItem()->setLeftItems({cancel});
         navigationItem()->setRightItems({make<BarButtonItem>(
-            localizedText(QStringLiteral("DoneButtonTitle")), [this] { doneAction(); },
-            BarButtonItem::Style::Done)});
+            localizedText(u"DoneButtonTitle"_s), [this] { doneAction(); }, BarButtonItem::Style::Done)});
         return;
     }
     // A selector that was pushed has a way back.
@@ -134,7 +133,7 @@ QVariant Screen::elementForRow(TableView *, const IndexPath &path) {
 }
 
 TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
-    auto *cell = table->dequeue(QStringLiteral("KTUIValueSelectorViewControllerCellIdentifier"));
+    auto *cell = table->dequeue(u"KTUIValueSelectorViewControllerCellIdentifier"_s);
     const QVariant value = m_values.value(valueIndexForIndexPath(path));
     const bool isState = !value.isValid();
     cell->setTextAlignment(isState ? Qt::AlignHCenter : Qt::AlignLeft);
@@ -146,7 +145,7 @@ TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
     else if (m_fetchError)
         cell->setText(m_fetchError.localizedDescription());
     else
-        cell->setText(m_isFetching ? localizedText(QStringLiteral("Loading")) : emptyDescription());
+        cell->setText(m_isFetching ? localizedText(u"Loading"_s) : emptyDescription());
     return cell;
 }
 

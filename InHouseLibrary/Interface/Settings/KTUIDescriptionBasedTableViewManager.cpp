@@ -240,7 +240,7 @@ TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
     // A slider keeps its cell, since it may be of a class of its own.
     const bool isSlider = type == CellTypeSliderSpecifier;
     auto *cell = table->dequeue<KTUIDetailTableViewCell>(
-        QStringLiteral("DetailTableViewCell") + (isSlider ? entry.value(KeyKey).toString() : QString()));
+        u"DetailTableViewCell"_s + (isSlider ? entry.value(KeyKey).toString() : QString()));
     cell->setDelegate(sharedFrom(this));
     cell->setInfo(entry);
     cell->setName(textFor(entry, KeyTitle));
@@ -264,7 +264,7 @@ TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
     } else if (type == CellTypeMultiValueSpecifier) {
         const Choices choices = choicesForEntry(entry);
         const QString title = choices.titles.value(choices.indexOf(valueForEntry(entry)));
-        setUpOpeningRow(cell, title.isEmpty() ? QStringLiteral("") : localizedText(title));
+        setUpOpeningRow(cell, title.isEmpty() ? u""_s : localizedText(title));
     } else {
         cell->setType(KTUIDetailTableViewCell::Type::Plain);
         if (type == CellTypeButtonSpecifier)
@@ -274,7 +274,7 @@ TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
             const QVariant value =
                 methods->callMethod(entry.value(KeyLabelSelector).toString(), {cell, m_defaults});
             QString name = cell->name();
-            if (const qsizetype place = name.indexOf(QStringLiteral("%@")); place >= 0)
+            if (const qsizetype place = name.indexOf(u"%@"_s); place >= 0)
                 name.replace(place, 2, value.toString());
             cell->setName(name);
         }
@@ -362,8 +362,8 @@ QString Manager::textForOpeningEntry(const QVariantMap &entry) const {
         return {};
     }
     if (entry.value(KeyChildPaneDescriptionIsBoolean).toBool() && isNumber(value))
-        return localizedText(value.toBool() ? QStringLiteral("Yes") : QStringLiteral("No"));
-    return isText(value) || isNumber(value) ? value.toString() : QStringLiteral("");
+        return localizedText(value.toBool() ? u"Yes"_s : u"No"_s);
+    return isText(value) || isNumber(value) ? value.toString() : u""_s;
 }
 
 // What rows do
@@ -447,7 +447,7 @@ void Manager::pressButton(KTUIDetailTableViewCell *cell, const QVariantMap &entr
     const QString destructive = textFor(entry, KeyButtonConfirmDestructive);
     QString accept = textFor(entry, KeyButtonConfirmAccept);
     if (accept.isEmpty() && destructive.isEmpty())
-        accept = localizedText(QStringLiteral("OkButtonTitle"));
+        accept = localizedText(u"OkButtonTitle"_s);
     if (!accept.isEmpty())
         alert->addActionWithTitle(accept, AlertAction::Style::Default, handler);
     if (!destructive.isEmpty())

@@ -17,8 +17,8 @@
 namespace {
 
 using Words = SettingsDescriptionWords;
-const QString logsClass = QStringLiteral("KTUILogsViewController");
-const QString logClass = QStringLiteral("KTUILogViewController");
+const QString logsClass = u"KTUILogsViewController"_s;
+const QString logClass = u"KTUILogViewController"_s;
 constexpr qint64 highLevel = std::numeric_limits<qint64>::max();
 
 bool hasLogFile(const QString &identifier) {
@@ -29,10 +29,9 @@ bool hasLogFile(const QString &identifier) {
 class LogsHelper : public KTUISettingsHelper {
 public:
     void init() {
-        addAction(QStringLiteral("deleteLogs"), [](const Call &) { deleteLogs(); });
-        addAction(QStringLiteral("sendLogs"), sendLogs);
-        addMethod(
-            QStringLiteral("EMailAvailable"), [](const Call &) { return MailComposer::create() != nullptr; });
+        addAction(u"deleteLogs"_s, [](const Call &) { deleteLogs(); });
+        addAction(u"sendLogs"_s, sendLogs);
+        addMethod(u"EMailAvailable"_s, [](const Call &) { return MailComposer::create() != nullptr; });
     }
 
 private:
@@ -82,7 +81,7 @@ QStringList defaultIdentifiers() {
 
 void KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers() {
     // Opens files, one set of choices after the other.
-    static const auto queue = DispatchQueue::serial(QStringLiteral("Logging settings"));
+    static const auto queue = DispatchQueue::serial(u"Logging settings"_s);
     queue->async([] { updateLoggingForIdentifiers(defaultIdentifiers()); });
 }
 
@@ -101,7 +100,7 @@ QStringList KTUILogsViewController::identifiersFromSettingsDescription(const QVa
             identifiers << entry.value(KTUILogsViewControllerKeyLogIdentifiers).toStringList();
     }
     if (identifiers.isEmpty())
-        assertionFailure(QStringLiteral("Did not find any identifiers from settings description"));
+        assertionFailure(u"Did not find any identifiers from settings description"_s);
     return identifiers;
 }
 
@@ -122,7 +121,7 @@ QVariantList KTUILogsViewController::settingsDescriptionForTitles(
     const QStringList &givenTitles, const QStringList &identifiers) {
     const QStringList &titles = givenTitles.isEmpty() ? identifiers : givenTitles;
     if (titles.size() != identifiers.size())
-        assertionFailure(QStringLiteral("Expected same number of titles and values"));
+        assertionFailure(u"Expected same number of titles and values"_s);
 
     QVariantList entries, files;
     for (qsizetype i = 0; i < identifiers.size(); ++i) {
@@ -138,30 +137,29 @@ QVariantList KTUILogsViewController::settingsDescriptionForTitles(
     const QVariantMap group{{Words::KeyType, Words::CellTypeGroupSpecifier}};
     if (files.isEmpty()) {
         QVariantMap empty = group;
-        empty[Words::KeyGroupFooterText] = localizedText(QStringLiteral("IsEmpty"));
+        empty[Words::KeyGroupFooterText] = localizedText(u"IsEmpty"_s);
         files << empty;
     }
     entries << group
             << QVariantMap{{Words::KeyType, Words::CellTypeMultiValueSpecifier},
-                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-LoggingLevel"))},
+                   {Words::KeyTitle, localizedText(u"Setting-Title-LoggingLevel"_s)},
                    {Words::KeyKey, KTUILogsViewControllerUserDefaultsKeyLoggingLevel},
                    {Words::KeyDefaultValue, highLevel},
                    {Words::KeyMultiValueTitles,
-                       QVariantList{localizedText(QStringLiteral("Setting-Value-LoggingLevelNone")),
-                           localizedText(QStringLiteral("Setting-Value-LoggingLevelLow")),
-                           localizedText(QStringLiteral("Setting-Value-LoggingLevelHigh"))}},
+                       QVariantList{localizedText(u"Setting-Value-LoggingLevelNone"_s),
+                           localizedText(u"Setting-Value-LoggingLevelLow"_s),
+                           localizedText(u"Setting-Value-LoggingLevelHigh"_s)}},
                    {Words::KeyMultiValueValues, QVariantList{qint64(1), qint64(3), highLevel}}}
             << group
             << QVariantMap{{Words::KeyType, Words::CellTypeChildPaneSpecifier},
-                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-ViewLogs"))},
+                   {Words::KeyTitle, localizedText(u"Setting-Title-ViewLogs"_s)},
                    {Words::BaseKeyPreferenceSpecifiers, files}}
             << QVariantMap{{Words::KeyType, Words::CellTypeButtonSpecifier},
-                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-DeleteLogs"))},
-                   {Words::KeyButtonSelector, QStringLiteral("deleteLogs:")}, {Words::KeyButtonConfirm, true}}
+                   {Words::KeyTitle, localizedText(u"Setting-Title-DeleteLogs"_s)},
+                   {Words::KeyButtonSelector, u"deleteLogs:"_s}, {Words::KeyButtonConfirm, true}}
             << QVariantMap{{Words::KeyType, Words::CellTypeButtonSpecifier},
-                   {Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-SendLogs"))},
-                   {Words::KeyButtonSelector, QStringLiteral("sendLogs:")},
-                   {Words::KeyCondition, QStringLiteral("EMailAvailable")}};
+                   {Words::KeyTitle, localizedText(u"Setting-Title-SendLogs"_s)},
+                   {Words::KeyButtonSelector, u"sendLogs:"_s}, {Words::KeyCondition, u"EMailAvailable"_s}};
     return entries;
 }
 
@@ -169,7 +167,7 @@ void KTUILogsViewController::editSetting(const QVariantMap &setting, const Objec
     m_identifiers = setting.value(KTUILogsViewControllerKeyLogIdentifiers).toStringList();
     m_titles = setting.value(KTUILogsViewControllerKeyLogTitles).toStringList();
     KTUISettingsViewController::editSetting(
-        {{Words::KeyTitle, localizedText(QStringLiteral("Setting-Title-Logs"))},
+        {{Words::KeyTitle, localizedText(u"Setting-Title-Logs"_s)},
             {Words::KeyType, Words::CellTypeChildPaneSpecifier},
             {Words::BaseKeyPreferenceSpecifiers, settingsDescriptionForTitles(m_titles, m_identifiers)}},
         make<LogsHelper>());

@@ -2,12 +2,12 @@
 
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 
-inline const QString KTUILogsViewControllerKeyLogIdentifiers = QStringLiteral("Identifiers");
-inline const QString KTUILogsViewControllerKeyLogTitles = QStringLiteral("Titles");
+inline const QString KTUILogsViewControllerKeyLogIdentifiers = u"Identifiers"_s;
+inline const QString KTUILogsViewControllerKeyLogTitles = u"Titles"_s;
 /// Followed by a logger's identifier, the key of whether it writes its file.
-inline const QString KTUILogsViewControllerUserDefaultsKeyLogBaseKey = QStringLiteral("KTLog");
+inline const QString KTUILogsViewControllerUserDefaultsKeyLogBaseKey = u"KTLog"_s;
 /// 1 for none, 3 for errors, the largest number for all.
-inline const QString KTUILogsViewControllerUserDefaultsKeyLoggingLevel = QStringLiteral("KTLoggingLevel");
+inline const QString KTUILogsViewControllerUserDefaultsKeyLoggingLevel = u"KTLoggingLevel"_s;
 
 /// Lets the user choose which loggers write, and read, delete and mail their files. Which loggers there are
 /// stands in the root description's entry for this screen.

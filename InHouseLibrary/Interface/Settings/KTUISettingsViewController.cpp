@@ -43,7 +43,7 @@ std::shared_ptr<KTUISettingsViewController> KTUISettingsViewController::sharedCo
     auto &screen = shared().screen;
     if (!screen) {
         screen = make<KTUISettingsViewController>();
-        screen->setTitle(localizedText(QStringLiteral("Settings")));
+        screen->setTitle(localizedText(u"Settings"_s));
         screen->setPathForFileWithSettingsDescription(defaultSettingsFileName());
     }
     return screen->isViewInWindow() ? nullptr : screen;
@@ -63,7 +63,7 @@ std::shared_ptr<NavigationController> KTUISettingsViewController::sharedControll
 
 QString KTUISettingsViewController::defaultSettingsFileName() {
     const QString name = KTLibrarySettings::sharedSettings().objectForKey(kKTSettingsFileName).toString();
-    return name.isEmpty() ? QStringLiteral("Root") : name;
+    return name.isEmpty() ? u"Root"_s : name;
 }
 
 void KTUISettingsViewController::setDefaultSettingsForUnsetSettings() {

@@ -6,7 +6,7 @@
 class NavigationController;
 
 /// In the library's settings, the name of the root description; "Root" without it.
-inline const QString kKTSettingsFileName = QStringLiteral("SettingsFileName");
+inline const QString kKTSettingsFileName = u"SettingsFileName"_s;
 
 /// The application's settings, or one pane of them. Nothing is stored before the user leaves them or presses
 /// Done; then it is what he changed, and one notification tells which keys that were.
@@ -47,7 +47,7 @@ public:
     /// Shows the entry's pane; its parent stores what is changed here.
     void editSetting(const QVariantMap &setting, const ObjectPointer &helper) override;
 
-    QString pageViewName() const override { return QStringLiteral("Settings"); }
+    QString pageViewName() const override { return u"Settings"_s; }
     void viewDidLoad() override;
     void viewWillAppear(bool animated) override;
     void viewWillDisappear(Departure departure, bool animated) override;

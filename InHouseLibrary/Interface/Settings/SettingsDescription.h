@@ -8,8 +8,8 @@
 /// "keys".
 /// Tells what the user has changed among the settings, by the keys, when the screen is left. Who must follow
 /// a setting whoever changes it uses Defaults::follow().
-inline const QString kKTSettingsChangedNotification = QStringLiteral("SettingsChangedNotification");
-inline const QString KTSettingsChangedNotificationKeyKeySet = QStringLiteral("keys");
+inline const QString kKTSettingsChangedNotification = u"SettingsChangedNotification"_s;
+inline const QString KTSettingsChangedNotificationKeyKeySet = u"keys"_s;
 
 /// The settings description of that name among the resources, or in the file at that path. Empty when there
 /// is none.

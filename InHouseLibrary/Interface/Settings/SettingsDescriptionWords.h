@@ -5,84 +5,77 @@
 /// The words of settings descriptions, which are property lists. For descriptions that code makes.
 struct SettingsDescriptionWords {
     // What a description holds.
-    static inline const QString BaseKeyHelperClass = QStringLiteral("HelperClass");
-    static inline const QString BaseKeyPreferenceSpecifiers = QStringLiteral("PreferenceSpecifiers");
+    static inline const QString BaseKeyHelperClass = u"HelperClass"_s;
+    static inline const QString BaseKeyPreferenceSpecifiers = u"PreferenceSpecifiers"_s;
 
     // The types of entries.
-    static inline const QString CellTypeGroupSpecifier = QStringLiteral("PSGroupSpecifier");
-    static inline const QString CellTypeToggleSwitchSpecifier = QStringLiteral("PSToggleSwitchSpecifier");
-    static inline const QString CellTypeSliderSpecifier = QStringLiteral("PSSliderSpecifier");
-    static inline const QString CellTypeTextFieldSpecifier = QStringLiteral("PSTextFieldSpecifier");
-    static inline const QString CellTypeMultiValueSpecifier = QStringLiteral("PSMultiValueSpecifier");
-    static inline const QString CellTypeButtonSpecifier = QStringLiteral("PSButtonSpecifier");
-    static inline const QString CellTypeLabelSpecifier = QStringLiteral("PSLabelSpecifier");
-    static inline const QString CellTypeChildPaneSpecifier = QStringLiteral("PSChildPaneSpecifier");
-    static inline const QString CellTypeViewControllerSpecifier = QStringLiteral("PSViewControllerSpecifier");
+    static inline const QString CellTypeGroupSpecifier = u"PSGroupSpecifier"_s;
+    static inline const QString CellTypeToggleSwitchSpecifier = u"PSToggleSwitchSpecifier"_s;
+    static inline const QString CellTypeSliderSpecifier = u"PSSliderSpecifier"_s;
+    static inline const QString CellTypeTextFieldSpecifier = u"PSTextFieldSpecifier"_s;
+    static inline const QString CellTypeMultiValueSpecifier = u"PSMultiValueSpecifier"_s;
+    static inline const QString CellTypeButtonSpecifier = u"PSButtonSpecifier"_s;
+    static inline const QString CellTypeLabelSpecifier = u"PSLabelSpecifier"_s;
+    static inline const QString CellTypeChildPaneSpecifier = u"PSChildPaneSpecifier"_s;
+    static inline const QString CellTypeViewControllerSpecifier = u"PSViewControllerSpecifier"_s;
 
     // What an entry of any type may hold.
-    static inline const QString KeyType = QStringLiteral("Type");
-    static inline const QString KeyTitle = QStringLiteral("Title");
-    static inline const QString KeyKey = QStringLiteral("Key");
-    static inline const QString KeyDefaultValue = QStringLiteral("DefaultValue");
-    static inline const QString KeyCondition = QStringLiteral("Condition");
-    static inline const QString KeyMinimumOSVersion = QStringLiteral("MinimumOSVersion");
-    static inline const QString KeyGroupFooterText = QStringLiteral("FooterText");
-    static inline const QString KeyOnValueChangedSelector = QStringLiteral("OnValueChanged");
+    static inline const QString KeyType = u"Type"_s;
+    static inline const QString KeyTitle = u"Title"_s;
+    static inline const QString KeyKey = u"Key"_s;
+    static inline const QString KeyDefaultValue = u"DefaultValue"_s;
+    static inline const QString KeyCondition = u"Condition"_s;
+    static inline const QString KeyMinimumOSVersion = u"MinimumOSVersion"_s;
+    static inline const QString KeyGroupFooterText = u"FooterText"_s;
+    static inline const QString KeyOnValueChangedSelector = u"OnValueChanged"_s;
 
     // Buttons and labels.
-    static inline const QString KeyButtonSelector = QStringLiteral("Selector");
-    static inline const QString KeyLabelSelector = QStringLiteral("Selector");
-    static inline const QString KeyButtonConfirm = QStringLiteral("Confirm");
-    static inline const QString KeyButtonConfirmTitle = QStringLiteral("ConfirmTitle");
-    static inline const QString KeyButtonConfirmCancel = QStringLiteral("ConfirmCancel");
-    static inline const QString KeyButtonConfirmDestructive = QStringLiteral("ConfirmDestructive");
-    static inline const QString KeyButtonConfirmAccept = QStringLiteral("ConfirmAccept");
+    static inline const QString KeyButtonSelector = u"Selector"_s;
+    static inline const QString KeyLabelSelector = u"Selector"_s;
+    static inline const QString KeyButtonConfirm = u"Confirm"_s;
+    static inline const QString KeyButtonConfirmTitle = u"ConfirmTitle"_s;
+    static inline const QString KeyButtonConfirmCancel = u"ConfirmCancel"_s;
+    static inline const QString KeyButtonConfirmDestructive = u"ConfirmDestructive"_s;
+    static inline const QString KeyButtonConfirmAccept = u"ConfirmAccept"_s;
 
     // Rows that open something.
-    static inline const QString KeyChildPaneClass = QStringLiteral("Class");
-    static inline const QString KeyChildPaneFile = QStringLiteral("File");
-    static inline const QString KeyChildPaneDescriptionKey = QStringLiteral("DescriptionKey");
-    static inline const QString KeyChildPaneDescriptionIsBoolean = QStringLiteral("DescriptionIsBoolean");
+    static inline const QString KeyChildPaneClass = u"Class"_s;
+    static inline const QString KeyChildPaneFile = u"File"_s;
+    static inline const QString KeyChildPaneDescriptionKey = u"DescriptionKey"_s;
+    static inline const QString KeyChildPaneDescriptionIsBoolean = u"DescriptionIsBoolean"_s;
 
     // Choices of one value.
-    static inline const QString KeyMultiValueValues = QStringLiteral("Values");
-    static inline const QString KeyMultiValueTitles = QStringLiteral("Titles");
-    static inline const QString KeyMultiValueTitlesFormatter = QStringLiteral("TitlesFormatter");
-    static inline const QString MultiValueTitlesFormatterDateComponent =
-        QStringLiteral("DateComponentFormatter");
+    static inline const QString KeyMultiValueValues = u"Values"_s;
+    static inline const QString KeyMultiValueTitles = u"Titles"_s;
+    static inline const QString KeyMultiValueTitlesFormatter = u"TitlesFormatter"_s;
+    static inline const QString MultiValueTitlesFormatterDateComponent = u"DateComponentFormatter"_s;
 
     // Sliders.
-    static inline const QString KeySliderMinimumValue = QStringLiteral("MinimumValue");
-    static inline const QString KeySliderMaximumValue = QStringLiteral("MaximumValue");
-    static inline const QString KeySliderContinuous = QStringLiteral("Continuous");
-    static inline const QString KeySliderMarkers = QStringLiteral("Markers");
-    static inline const QString KeySliderClass = QStringLiteral("SliderClass");
+    static inline const QString KeySliderMinimumValue = u"MinimumValue"_s;
+    static inline const QString KeySliderMaximumValue = u"MaximumValue"_s;
+    static inline const QString KeySliderContinuous = u"Continuous"_s;
+    static inline const QString KeySliderMarkers = u"Markers"_s;
+    static inline const QString KeySliderClass = u"SliderClass"_s;
 
     // Text fields.
-    static inline const QString KeyTextFieldAutocorrection = QStringLiteral("Autocorrection");
-    static inline const QString KeyTextFieldAutocapitalize = QStringLiteral("Autocapitalize");
-    static inline const QString KeyTextFieldSecure = QStringLiteral("Secure");
-    static inline const QString KeyTextFieldPlaceholder = QStringLiteral("Placeholder");
-    static inline const QString KeyTextFieldUIKeyboardType = QStringLiteral("UIKeyboardType");
-    static inline const QString KeyTextFieldUIKeyboardTypeDefault = QStringLiteral("UIKeyboardTypeDefault");
-    static inline const QString KeyTextFieldUIKeyboardTypeASCIICapable =
-        QStringLiteral("UIKeyboardTypeASCIICapable");
+    static inline const QString KeyTextFieldAutocorrection = u"Autocorrection"_s;
+    static inline const QString KeyTextFieldAutocapitalize = u"Autocapitalize"_s;
+    static inline const QString KeyTextFieldSecure = u"Secure"_s;
+    static inline const QString KeyTextFieldPlaceholder = u"Placeholder"_s;
+    static inline const QString KeyTextFieldUIKeyboardType = u"UIKeyboardType"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypeDefault = u"UIKeyboardTypeDefault"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypeASCIICapable = u"UIKeyboardTypeASCIICapable"_s;
     static inline const QString KeyTextFieldUIKeyboardTypeNumbersAndPunctuation =
-        QStringLiteral("UIKeyboardTypeNumbersAndPunctuation");
-    static inline const QString KeyTextFieldUIKeyboardTypeURL = QStringLiteral("UIKeyboardTypeURL");
-    static inline const QString KeyTextFieldUIKeyboardTypeNumberPad =
-        QStringLiteral("UIKeyboardTypeNumberPad");
-    static inline const QString KeyTextFieldUIKeyboardTypePhonePad = QStringLiteral("UIKeyboardTypePhonePad");
-    static inline const QString KeyTextFieldUIKeyboardTypeNamePhonePad =
-        QStringLiteral("UIKeyboardTypeNamePhonePad");
-    static inline const QString KeyTextFieldUIKeyboardTypeEmailAddress =
-        QStringLiteral("UIKeyboardTypeEmailAddress");
-    static inline const QString KeyTextFieldUITextContentType = QStringLiteral("UITextContentType");
-    static inline const QString KeyTextFieldUITextContentTypeUsername =
-        QStringLiteral("UITextContentTypeUsername");
-    static inline const QString KeyTextFieldUITextContentTypePassword =
-        QStringLiteral("UITextContentTypePassword");
+        u"UIKeyboardTypeNumbersAndPunctuation"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypeURL = u"UIKeyboardTypeURL"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypeNumberPad = u"UIKeyboardTypeNumberPad"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypePhonePad = u"UIKeyboardTypePhonePad"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypeNamePhonePad = u"UIKeyboardTypeNamePhonePad"_s;
+    static inline const QString KeyTextFieldUIKeyboardTypeEmailAddress = u"UIKeyboardTypeEmailAddress"_s;
+    static inline const QString KeyTextFieldUITextContentType = u"UITextContentType"_s;
+    static inline const QString KeyTextFieldUITextContentTypeUsername = u"UITextContentTypeUsername"_s;
+    static inline const QString KeyTextFieldUITextContentTypePassword = u"UITextContentTypePassword"_s;
 
     // A text that begins so stands for what the helper's method answers.
-    static inline const QString TextSelectorPrefix = QStringLiteral("@selector:");
+    static inline const QString TextSelectorPrefix = u"@selector:"_s;
 };

@@ -38,8 +38,8 @@ KTUIAlertControllerManager::Pointer KTSCommandDoShowAlert::alertControllerWithDi
         KTUIAlertControllerManager::alertControllerWithTitle(text(KTUIAlertControllerManagerKeyTitle),
             text(KTUIAlertControllerManagerKeyMessage), KTUIAlertControllerManager::Style::Alert);
     const QString cancel = text(KTUIAlertControllerManagerKeyCancelTitle);
-    alert->addActionWithTitle(cancel.isEmpty() ? localizedText(u"CancelButtonTitle"_qs) : cancel,
-        AlertAction::Style::Cancel, runs(u"C"_qs));
+    alert->addActionWithTitle(cancel.isEmpty() ? localizedText(u"CancelButtonTitle"_s) : cancel,
+        AlertAction::Style::Cancel, runs(u"C"_s));
     int number = 0;
     for (const QString &key : {KTUIAlertControllerManagerKeyOtherTitle1,
              KTUIAlertControllerManagerKeyOtherTitle2, KTUIAlertControllerManagerKeyOtherTitle3}) {

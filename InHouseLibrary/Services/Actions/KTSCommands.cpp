@@ -17,7 +17,7 @@ QVariant parsed(const QString &json) {
 
 bool doDownloadURL(const KTSCommandCall &, const QString &, const QString &value) {
     const auto lifecycle = AppLifecycle::shared();
-    const qint64 task = lifecycle->beginBackgroundTask(u"Download"_qs);
+    const qint64 task = lifecycle->beginBackgroundTask(u"Download"_s);
     DispatchQueue::global()->async([url = Url::fromString(value), lifecycle, task] {
         KT_dataWithContentsOfURLShortTimeout(url);
         lifecycle->endBackgroundTask(task);
@@ -77,16 +77,16 @@ bool canSendToService(const KTSCommandCall &, const QString &name, const QString
 } // namespace
 
 void registerCommands(KTSCommandRegistry &registry) {
-    registry.registerCommand(commandForEachParameter(doDownloadURL), {u"doDownloadURL"_qs, u"ddu"_qs});
-    registry.registerCommand(commandForEachParameter(doSleepFor), {u"doSleepFor"_qs, u"dsf"_qs});
+    registry.registerCommand(commandForEachParameter(doDownloadURL), {u"doDownloadURL"_s, u"ddu"_s});
+    registry.registerCommand(commandForEachParameter(doSleepFor), {u"doSleepFor"_s, u"dsf"_s});
     registry.registerCommand(
-        commandForEachParameter(doBackgroundActions), {u"doBackgroundActions"_qs, u"dba"_qs});
-    registry.registerCommand(commandForEachParameter(doShowAlert), {u"doShowAlert"_qs, u"dsa"_qs});
+        commandForEachParameter(doBackgroundActions), {u"doBackgroundActions"_s, u"dba"_s});
+    registry.registerCommand(commandForEachParameter(doShowAlert), {u"doShowAlert"_s, u"dsa"_s});
     // Spelled as those who send it do.
-    registry.registerCommand(doConditionalActions, {u"doConditinalActions"_qs, u"dca"_qs});
-    registry.registerCommand(commandForEachParameter(canOpenURL), {u"canOpenURL"_qs, u"cou"_qs});
-    registry.registerCommand(commandForEachParameter(doOpenURL), {u"doOpenURL"_qs, u"dou"_qs});
-    registry.registerCommand(doSendToService, {u"doSendToService"_qs, u"dsts"_qs});
-    registry.registerCommand(commandForEachParameter(canSendToService), {u"canSendToService"_qs, u"csts"_qs});
-    registry.registerCommand(KTSCommandDoSetNotification::schedule, {u"doSetNotification"_qs, u"dsn"_qs});
+    registry.registerCommand(doConditionalActions, {u"doConditinalActions"_s, u"dca"_s});
+    registry.registerCommand(commandForEachParameter(canOpenURL), {u"canOpenURL"_s, u"cou"_s});
+    registry.registerCommand(commandForEachParameter(doOpenURL), {u"doOpenURL"_s, u"dou"_s});
+    registry.registerCommand(doSendToService, {u"doSendToService"_s, u"dsts"_s});
+    registry.registerCommand(commandForEachParameter(canSendToService), {u"canSendToService"_s, u"csts"_s});
+    registry.registerCommand(KTSCommandDoSetNotification::schedule, {u"doSetNotification"_s, u"dsn"_s});
 }

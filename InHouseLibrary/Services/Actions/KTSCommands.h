@@ -19,4 +19,4 @@ KTSCommand commandForEachParameter(const Call &call) {
 }
 
 /// The parameter of this name turns the answer round.
-inline const QString KTSInvertingParameter = QStringLiteral("not");
+inline const QString KTSInvertingParameter = u"not"_s;

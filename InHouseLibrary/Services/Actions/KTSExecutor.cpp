@@ -9,9 +9,9 @@
 #include <algorithm>
 
 namespace {
-const QString actionScheme = u"kts"_qs;
+const QString actionScheme = u"kts"_s;
 /// The latest that the commands know.
-const QString languageVersion = u"1.0"_qs;
+const QString languageVersion = u"1.0"_s;
 
 /// "/", version and command, at least.
 constexpr qsizetype FewestComponents = 3;
@@ -77,6 +77,6 @@ bool KTSExecutor::performActionsInURLsSummaryValue(
 
 void KTSExecutor::performActionsInURLsDiscardValue(
     const QVariant &urls, const KTSExecutorContext &withContext) {
-    static const auto queue = DispatchQueue::serial(u"Actions"_qs);
+    static const auto queue = DispatchQueue::serial(u"Actions"_s);
     queue->async([urls, withContext] { performActionsInURLs(urls, withContext); });
 }

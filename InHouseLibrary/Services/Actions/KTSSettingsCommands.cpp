@@ -32,7 +32,7 @@ std::optional<int> compareSetting(const QString &name, const QString &expected) 
         return {};
     QVariant stored = Defaults::standard().value(setting);
     if (!stored.isValid())
-        stored = u"0"_qs;
+        stored = u"0"_s;
     if (isDate(stored))
         stored = stored.value<Date>().secondsSince1970();
     if (isNumber(stored))
@@ -50,7 +50,7 @@ KTSCommand comparison(const Holds &holds) {
 }
 
 QVariantList isInstalledFor(const KTSCommandCall &run) {
-    const QVariant firstRun = Defaults::standard().value(u"FirstRunDate"_qs);
+    const QVariant firstRun = Defaults::standard().value(u"FirstRunDate"_s);
     const double elapsed = isDate(firstRun) ? -firstRun.value<Date>().secondsSinceNow() : 0;
     const bool isInverted = !run.parameters.isEmpty() && run.parameters.lastKey() == KTSInvertingParameter;
     const double threshold = run.parameters.isEmpty() ? 0 : run.parameters.last().toString().toDouble();
@@ -66,14 +66,14 @@ QVariantList isVersionGreaterEqual(const KTSCommandCall &run) {
 } // namespace
 
 void registerSettingsCommands(KTSCommandRegistry &registry) {
-    registry.registerCommand(commandForEachParameter(setUserDefaults), {u"setUserDefaults"_qs, u"sud"_qs});
-    registry.registerCommand(getUserDefaults, {u"getUserDefaults"_qs, u"gud"_qs});
+    registry.registerCommand(commandForEachParameter(setUserDefaults), {u"setUserDefaults"_s, u"sud"_s});
+    registry.registerCommand(getUserDefaults, {u"getUserDefaults"_s, u"gud"_s});
     registry.registerCommand(
-        comparison([](int order) { return order > 0; }), {u"isUserDefaultsGreater"_qs, u"iudg"_qs});
+        comparison([](int order) { return order > 0; }), {u"isUserDefaultsGreater"_s, u"iudg"_s});
     registry.registerCommand(
-        comparison([](int order) { return order < 0; }), {u"isUserDefaultsLower"_qs, u"iudl"_qs});
+        comparison([](int order) { return order < 0; }), {u"isUserDefaultsLower"_s, u"iudl"_s});
     registry.registerCommand(
-        comparison([](int order) { return order == 0; }), {u"isUserDefaultsEqual"_qs, u"iude"_qs});
-    registry.registerCommand(isInstalledFor, {u"isInstalledFor"_qs, u"iif"_qs});
-    registry.registerCommand(isVersionGreaterEqual, {u"isVersionGreaterEqual"_qs, u"ivge"_qs});
+        comparison([](int order) { return order == 0; }), {u"isUserDefaultsEqual"_s, u"iude"_s});
+    registry.registerCommand(isInstalledFor, {u"isInstalledFor"_s, u"iif"_s});
+    registry.registerCommand(isVersionGreaterEqual, {u"isVersionGreaterEqual"_s, u"ivge"_s});
 }

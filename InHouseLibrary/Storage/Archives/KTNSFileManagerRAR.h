@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Optional/RarArchive.h"
 
-inline const QString KTNSFileManagerRARErrorDomain = QStringLiteral("KTNSFileManagerRARErrorDomain");
+inline const QString KTNSFileManagerRARErrorDomain = u"KTNSFileManagerRARErrorDomain"_s;
 inline constexpr int KTNSFileManagerRARReadOnly = 101;
 
 /// One RAR archive on disk as a store that can only be read. Where the program has no reader for such

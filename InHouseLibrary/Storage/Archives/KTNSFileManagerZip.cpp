@@ -341,8 +341,7 @@ Url KTNSFileManagerZip::unzipFileAtURL(
         }
     }
     const Url root = Url::fromString(
-        password.isEmpty() ? QStringLiteral("zip:///")
-                           : QStringLiteral("zip://:") + KT_stringBySanitizingURLPassword(password) + "@/");
+        password.isEmpty() ? u"zip:///"_s : u"zip://:"_s + KT_stringBySanitizingURLPassword(password) + "@/");
     const QString folder = toFolderURL.path();
     Error leftOut;
     if (!files().createFolder(folder, true, {}, error) ||

@@ -5,7 +5,7 @@
 
 /// The attribute that says where an item lay before (address); only of what was moved into the trash, or was
 /// registered there.
-inline const QString KTNSFileTrashedFrom = QStringLiteral("KTNSFileTrashedFrom");
+inline const QString KTNSFileTrashedFrom = u"KTNSFileTrashedFrom"_s;
 
 /// The trash: a folder whose items stay for 30 days and remember where they came from.
 ///

@@ -7,9 +7,9 @@
 #include <sys/stat.h>
 
 namespace {
-const QString pathKey = QStringLiteral("path");
-const QString deviceKey = QStringLiteral("device");
-const QString inodeKey = QStringLiteral("inode");
+const QString pathKey = u"path"_s;
+const QString deviceKey = u"device"_s;
+const QString inodeKey = u"inode"_s;
 
 /// Nothing, with the error, when the path leads to no folder.
 std::optional<struct stat> statusOfFolder(const QString &path, Error *error) {

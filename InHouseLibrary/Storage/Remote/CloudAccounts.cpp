@@ -18,8 +18,7 @@ Shared &theShared() {
 } // namespace
 
 Error accountNotLinkedError() {
-    return Error::url(
-        UrlError::UserAuthenticationRequired, localizedText(QStringLiteral("Account-NotLinked")))
+    return Error::url(UrlError::UserAuthenticationRequired, localizedText(u"Account-NotLinked"_s))
         .withUserInfo(CloudAccountIsNotLinkedKey, true);
 }
 

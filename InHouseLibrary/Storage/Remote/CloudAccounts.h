@@ -4,10 +4,10 @@
 #include "Platform/Optional/CloudClient.h"
 
 /// Among an Evernote account's addresses: where the user's notes are.
-inline const QString CloudAccountNoteStoreAddress = QStringLiteral("noteStoreUrl");
+inline const QString CloudAccountNoteStoreAddress = u"noteStoreUrl"_s;
 
 /// In the user info of errors that say so.
-inline const QString CloudAccountIsNotLinkedKey = QStringLiteral("accountIsNotLinked");
+inline const QString CloudAccountIsNotLinkedKey = u"accountIsNotLinked"_s;
 /// The user has to link the account, maybe again.
 Error accountNotLinkedError();
 

@@ -115,8 +115,8 @@ bool CloudStore::runRecorded(
     const auto ended = qScopeGuard([&] { Restoration::sessionDidStopWithIdentifier(identifier); });
     // Without an address, the next launch knows that it didn't end, and can't begin it anew. Without this, it
     // would take it for finished.
-    TransferJournal::add(identifier,
-        {.method = QStringLiteral("PUT"), .address = lastingAddress, .bodyFile = transfer.localURL});
+    TransferJournal::add(
+        identifier, {.method = u"PUT"_s, .address = lastingAddress, .bodyFile = transfer.localURL});
     Restoration::taskWillStart(transfer);
     return run(transfer.remoteURL, error, transfer.progress, request);
 }

@@ -12,14 +12,13 @@
 namespace {
 using Node = KTNSXMLTreeNode;
 
-const QString documentHead =
-    QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>"
-                   "<!DOCTYPE en-note SYSTEM \"http://xml.evernote.com/pub/enml2.dtd\">");
+const QString documentHead = u"<?xml version=\"1.0\" encoding=\"UTF-8\"?>"
+                             "<!DOCTYPE en-note SYSTEM \"http://xml.evernote.com/pub/enml2.dtd\">"_s;
 
 /// Names of characters that the document type doesn't have make a document unreadable, but not to a parser
 /// that hasn't seen the type.
 bool hasKnownEntitiesOnly(const QString &markup) {
-    static const QRegularExpression entity(QStringLiteral("&([A-Za-z][A-Za-z0-9]*);"));
+    static const QRegularExpression entity(u"&([A-Za-z][A-Za-z0-9]*);"_s);
     for (const QRegularExpressionMatch &match : entity.globalMatch(markup))
         if (match.captured(1) != u"apos" &&
             !htmlEntityLookup(reinterpret_cast<const xmlChar *>(match.captured(1).toLatin1().constData())))
@@ -35,8 +34,7 @@ bool isMarkup(const QString &text) {
 
 /// XML has no way to write them, and the ends of lines have one character.
 QString withoutControlCharacters(QString text) {
-    static const QRegularExpression characters(
-        QStringLiteral("[\\x{0}-\\x{8}\\x{b}-\\x{1f}\\x{fffe}\\x{ffff}]"));
+    static const QRegularExpression characters(u"[\\x{0}-\\x{8}\\x{b}-\\x{1f}\\x{fffe}\\x{ffff}]"_s);
     return text.remove(characters);
 }
 
@@ -55,35 +53,32 @@ Node::Pointer newNode(const QString &name, const Node::Attributes &attributes = 
 
 /// The note itself becomes the page's body; answers the page.
 Node::Pointer putIntoPage(Node &note) {
-    const auto page = newNode(QStringLiteral("html")), head = newNode(QStringLiteral("head"));
-    note.setName(QStringLiteral("body"));
+    const auto page = newNode(u"html"_s), head = newNode(u"head"_s);
+    note.setName(u"body"_s);
     note.insertParentNode(page);
     page->addChildNode(head, 0);
     head->addChildNode(newNode(
-        QStringLiteral("meta"), {{QStringLiteral("http-equiv"), QStringLiteral("Content-type")},
-                                    {QStringLiteral("content"), QStringLiteral("text/html; charset=UTF8")}}));
+        u"meta"_s, {{u"http-equiv"_s, u"Content-type"_s}, {u"content"_s, u"text/html; charset=UTF8"_s}}));
     return page;
 }
 
 bool fillMedia(Node &media, EDAMNoteStore &store, const QString &noteGuid, Error *error) {
-    const QString type = media.valueForAttribute(QStringLiteral("type"));
-    const QByteArray hash = KT_dataFromHexValue(media.valueForAttribute(QStringLiteral("hash")));
+    const QString type = media.valueForAttribute(u"type"_s);
+    const QByteArray hash = KT_dataFromHexValue(media.valueForAttribute(u"hash"_s));
     if (type.contains(u"image", Qt::CaseInsensitive)) {
-        media.setName(QStringLiteral("img"));
+        media.setName(u"img"_s);
     } else if (type.contains(u"audio", Qt::CaseInsensitive)) {
-        media.setName(QStringLiteral("audio"));
+        media.setName(u"audio"_s);
         // Without them, nobody could have it played.
-        setAttribute(media, QStringLiteral("controls"), QStringLiteral("controls"));
+        setAttribute(media, u"controls"_s, u"controls"_s);
     }
     Error reason;
     const auto resource = store.getResourceByHash(noteGuid, hash, {.data = true}, &reason);
     // Where only the file is gone, the note still has the rest.
     if (!resource)
         return reason.is(EDAMErrorDomain, EDAMError::NotFound) || fail(error, reason);
-    const QByteArray body =
-        resource->value(QStringLiteral("data")).toMap().value(QStringLiteral("body")).toByteArray();
-    setAttribute(media, QStringLiteral("src"),
-        QStringLiteral("data:") + type + QStringLiteral(";base64,") + KT_base64Encoding(body));
+    const QByteArray body = resource->value(u"data"_s).toMap().value(u"body"_s).toByteArray();
+    setAttribute(media, u"src"_s, u"data:"_s + type + u";base64,"_s + KT_base64Encoding(body));
     return true;
 }
 
@@ -103,14 +98,13 @@ Node::Pointer modifyNode(
 
 /// Undoes what fillMedia() does.
 QString withoutMediaData(const QString &page) {
-    static const QRegularExpression media(
-        QStringLiteral("<(img|audio|en-media)( [^<>]*?\\bhash=\"[^<>]*+)></\\1>"));
-    static const QRegularExpression added(QStringLiteral(" (?:src=\"data:[^\"]*+\"|controls=\"controls\")"));
+    static const QRegularExpression media(u"<(img|audio|en-media)( [^<>]*?\\bhash=\"[^<>]*+)></\\1>"_s);
+    static const QRegularExpression added(u" (?:src=\"data:[^\"]*+\"|controls=\"controls\")"_s);
     QString result;
     qsizetype end = 0;
     for (const QRegularExpressionMatch &match : media.globalMatch(page)) {
         result += QStringView(page).sliced(end, match.capturedStart() - end);
-        result += QStringLiteral("<en-media") + match.captured(2).remove(added) + QStringLiteral("/>");
+        result += u"<en-media"_s + match.captured(2).remove(added) + u"/>"_s;
         end = match.capturedEnd();
     }
     return result.append(QStringView(page).sliced(end));
@@ -118,8 +112,7 @@ QString withoutMediaData(const QString &page) {
 } // namespace
 
 QString noteDocument(const QString &body, const QString &attributes) {
-    return documentHead + QStringLiteral("<en-note") + attributes + u'>' + body +
-           QStringLiteral("</en-note>");
+    return documentHead + u"<en-note"_s + attributes + u'>' + body + u"</en-note>"_s;
 }
 
 QString noteBodyFromText(const QString &text) {
@@ -127,7 +120,7 @@ QString noteBodyFromText(const QString &text) {
     if (!isMarkup(body))
         body = body.toHtmlEscaped();
     // Where there are tags, they say where lines end.
-    return body.contains(u'<') ? body : body.replace(u'\n', QStringLiteral("<br/>"));
+    return body.contains(u'<') ? body : body.replace(u'\n', u"<br/>"_s);
 }
 
 QString noteDocumentFromText(const QString &text) {
@@ -140,8 +133,8 @@ QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error) {
     if (!note)
         return {};
     Error damage;
-    const auto root = make<KTNSXMLTreeMaker>(true)->parseXMLData(
-        note->value(QStringLiteral("content")).toString().toUtf8(), &damage);
+    const auto root =
+        make<KTNSXMLTreeMaker>(true)->parseXMLData(note->value(u"content"_s).toString().toUtf8(), &damage);
     if (!root || damage) {
         fail(error, damage);
         return {};
@@ -153,8 +146,7 @@ QString HTMLForNote(EDAMNoteStore &store, const QString &guid, Error *error) {
 MappedFile contentsWithoutHTMLFrame(const MappedFile &contents) {
     if (!contents.view().startsWith("<html><head>") || !contents.view().isValidUtf8())
         return contents;
-    static const QRegularExpression frame(
-        QStringLiteral("\\A.*?</head><body([^<>]*)>(.*)</body></html>\\s*\\z"),
+    static const QRegularExpression frame(u"\\A.*?</head><body([^<>]*)>(.*)</body></html>\\s*\\z"_s,
         QRegularExpression::DotMatchesEverythingOption);
     const QString page = withoutMediaData(QString::fromUtf8(contents.view()));
     const QRegularExpressionMatch match = frame.match(page);

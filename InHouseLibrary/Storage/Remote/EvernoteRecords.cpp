@@ -23,7 +23,7 @@ constexpr qsizetype longestTitle = 255, longestNotebookName = 100, longestTagNam
                     longestAttribute = 4096;
 
 Record recordWithGuid(const QString &guid) {
-    return guid.isNull() ? Record() : Record{{QStringLiteral("guid"), guid}};
+    return guid.isNull() ? Record() : Record{{u"guid"_s, guid}};
 }
 
 /// As long as the service counts: in UTF-16.
@@ -68,8 +68,8 @@ void insertImageSize(Record &resource, const QByteArray &contents) {
     constexpr int longestSide = std::numeric_limits<qint16>::max();
     if (size.isEmpty() || size.width() > longestSide || size.height() > longestSide)
         return;
-    resource.insert(QStringLiteral("width"), size.width());
-    resource.insert(QStringLiteral("height"), size.height());
+    resource.insert(u"width"_s, size.width());
+    resource.insert(u"height"_s, size.height());
 }
 } // namespace
 
@@ -92,7 +92,7 @@ QString fittedTagName(const QString &name) {
 
 bool isEvernoteGuid(const QString &text) {
     static const QRegularExpression pattern(
-        QStringLiteral("\\A[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}\\z"));
+        u"\\A[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}\\z"_s);
     return pattern.match(text).hasMatch();
 }
 
@@ -106,29 +106,22 @@ Date dateFromServiceTime(qint64 time) {
 }
 
 QString mimeTypeOfResource(const QString &fileName) {
-    static const QHash<QString, QString> types = {{QStringLiteral("jpg"), QStringLiteral("image/jpeg")},
-        {QStringLiteral("jpeg"), QStringLiteral("image/jpeg")},
-        {QStringLiteral("png"), QStringLiteral("image/png")},
-        {QStringLiteral("gif"), QStringLiteral("image/gif")},
-        {QStringLiteral("wav"), QStringLiteral("audio/wav")},
-        {QStringLiteral("mp3"), QStringLiteral("audio/mpeg")},
-        {QStringLiteral("m4a"), QStringLiteral("audio/mpeg")},
-        {QStringLiteral("pdf"), QStringLiteral("application/pdf")}};
-    return types.value(Paths::pathExtension(fileName).toLower(), QStringLiteral("application/octet-stream"));
+    static const QHash<QString, QString> types = {{u"jpg"_s, u"image/jpeg"_s}, {u"jpeg"_s, u"image/jpeg"_s},
+        {u"png"_s, u"image/png"_s}, {u"gif"_s, u"image/gif"_s}, {u"wav"_s, u"audio/wav"_s},
+        {u"mp3"_s, u"audio/mpeg"_s}, {u"m4a"_s, u"audio/mpeg"_s}, {u"pdf"_s, u"application/pdf"_s}};
+    return types.value(Paths::pathExtension(fileName).toLower(), u"application/octet-stream"_s);
 }
 
 Record notebookWithGuid(const QString &guid, const QVariantMap &attributes) {
     Record notebook = recordWithGuid(guid);
-    insertName(notebook, QStringLiteral("name"),
-        fittedNotebookName(attributes.value(KTNSFileDisplayName).toString()));
+    insertName(notebook, u"name"_s, fittedNotebookName(attributes.value(KTNSFileDisplayName).toString()));
     return notebook;
 }
 
 std::optional<Record> noteWithGuid(
     const QString &guid, const MappedFile &contents, const QVariantMap &attributes, Error *error) {
     Record note = recordWithGuid(guid);
-    insertName(
-        note, QStringLiteral("title"), fittedNoteTitle(attributes.value(KTNSFileDisplayName).toString()));
+    insertName(note, u"title"_s, fittedNoteTitle(attributes.value(KTNSFileDisplayName).toString()));
     if (!contents.isNull()) {
         const QByteArray bytes = contents.view();
         if (!bytes.isValidUtf8()) {
@@ -136,12 +129,12 @@ std::optional<Record> noteWithGuid(
                             localizedText("Content not an UTF8 string")));
             return std::nullopt;
         }
-        note.insert(QStringLiteral("content"), noteDocumentFromText(QString::fromUtf8(bytes)));
+        note.insert(u"content"_s, noteDocumentFromText(QString::fromUtf8(bytes)));
     }
-    insertTime(note, QStringLiteral("created"), attributes.value(FileAttribute::creationDate));
-    insertTime(note, QStringLiteral("updated"), attributes.value(FileAttribute::modificationDate));
+    insertTime(note, u"created"_s, attributes.value(FileAttribute::creationDate));
+    insertTime(note, u"updated"_s, attributes.value(FileAttribute::modificationDate));
     if (attributes.contains(KTNSFileTags))
-        note.insert(QStringLiteral("tagGuids"), attributes.value(KTNSFileTags).toList());
+        note.insert(u"tagGuids"_s, attributes.value(KTNSFileTags).toList());
     return note;
 }
 
@@ -150,18 +143,17 @@ Record resourceWithGuid(
     Record resource = recordWithGuid(guid);
     if (!contents.isNull()) {
         const QByteArray bytes = contents.toByteArray();
-        resource.insert(QStringLiteral("data"),
-            Record{{QStringLiteral("bodyHash"), KT_md5Data(bytes)}, {QStringLiteral("size"), bytes.size()},
-                {QStringLiteral("body"), bytes}});
+        resource.insert(u"data"_s,
+            Record{{u"bodyHash"_s, KT_md5Data(bytes)}, {u"size"_s, bytes.size()}, {u"body"_s, bytes}});
         const QString type = mimeTypeOfResource(fileName);
-        resource.insert(QStringLiteral("mime"), type);
+        resource.insert(u"mime"_s, type);
         if (type.startsWith(u"image/"))
             insertImageSize(resource, bytes);
     }
-    Record ofResource{{QStringLiteral("attachment"), true}};
+    Record ofResource{{u"attachment"_s, true}};
     const QString name = fileName.isNull() ? attributes.value(KTNSFileDisplayName).toString() : fileName;
-    insertName(ofResource, QStringLiteral("fileName"), fittedResourceName(name));
-    resource.insert(QStringLiteral("attributes"), ofResource);
+    insertName(ofResource, u"fileName"_s, fittedResourceName(name));
+    resource.insert(u"attributes"_s, ofResource);
     return resource;
 }
 
@@ -172,7 +164,7 @@ QStringList tagsFromTagGUIDs(EDAMNoteStore &store, const QStringList &guids, Err
         const auto tag = store.getTag(guid, error);
         if (!tag)
             break;
-        if (const QString name = tag->value(QStringLiteral("name")).toString(); !name.isNull())
+        if (const QString name = tag->value(u"name"_s).toString(); !name.isNull())
             names.append(name);
     }
     return names;
@@ -186,17 +178,16 @@ QStringList tagGUIDsFromTags(EDAMNoteStore &store, const QStringList &names, Err
     // The service has no two whose names differ only in the case of letters.
     QHash<QString, QString> known;
     for (const Record &tag : *tags)
-        known.insert(tag.value(QStringLiteral("name")).toString().toLower(),
-            tag.value(QStringLiteral("guid")).toString());
+        known.insert(tag.value(u"name"_s).toString().toLower(), tag.value(u"guid"_s).toString());
     QStringList guids;
     for (const QString &given : names) {
         const QString name = fittedTagName(given);
         QString &guid = known[name.toLower()];
         if (guid.isEmpty()) {
-            const auto tag = store.createTag({{QStringLiteral("name"), name}}, error);
+            const auto tag = store.createTag({{u"name"_s, name}}, error);
             if (!tag)
                 break;
-            guid = tag->value(QStringLiteral("guid")).toString();
+            guid = tag->value(u"guid"_s).toString();
         }
         if (!guid.isEmpty())
             guids.append(guid);

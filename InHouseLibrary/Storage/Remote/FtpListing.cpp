@@ -24,14 +24,14 @@ QDateTime dateOfUnixLine(const QString &text, const QDateTime &now) {
         return date;
     };
     if (words.size() == 2)
-        return read(words.join(u' '), QStringLiteral("yyyy-MM-dd HH:mm"));
+        return read(words.join(u' '), u"yyyy-MM-dd HH:mm"_s);
     const QString day = words.value(0) + u' ' + words.value(1) + u' ';
     if (!words.value(2).contains(u':'))
-        return read(day + words.value(2), QStringLiteral("MMM d yyyy"));
+        return read(day + words.value(2), u"MMM d yyyy"_s);
     // The server's clock may be ahead by its time zone. 29 February may be some years ago.
     for (int year = now.date().year() + 1; year > now.date().year() - 8; --year) {
         const QDateTime date =
-            read(day + QString::number(year) + u' ' + words.value(2), QStringLiteral("MMM d yyyy HH:mm"));
+            read(day + QString::number(year) + u' ' + words.value(2), u"MMM d yyyy HH:mm"_s);
         if (date.isValid() && date <= now.addDays(1))
             return date;
     }
@@ -40,10 +40,10 @@ QDateTime dateOfUnixLine(const QString &text, const QDateTime &now) {
 
 std::optional<FtpItem> itemOfUnixLine(const QString &line, const QDateTime &now) {
     // The owner may be missing, and consist of several words. A device has two numbers for a size.
-    static const QRegularExpression pattern(QStringLiteral(
-        "\\A([-a-zA-Z])[-rwxsStTlL]{9}[+.@]?\\s+\\d+\\s+(?:\\S.*?\\s+)?(?:\\d+,\\s*)?(\\d+)\\s+"
+    static const QRegularExpression pattern(
+        u"\\A([-a-zA-Z])[-rwxsStTlL]{9}[+.@]?\\s+\\d+\\s+(?:\\S.*?\\s+)?(?:\\d+,\\s*)?(\\d+)\\s+"
         "([A-Z][a-z]{2}\\s+\\d{1,2}\\s+(?:\\d{4}|\\d{1,2}:\\d{2})|\\d{4}-\\d{2}-\\d{2}\\s+\\d{2}:\\d{2}) "
-        "(.+)\\z"));
+        "(.+)\\z"_s);
     const auto match = pattern.match(line);
     if (!match.hasMatch())
         return std::nullopt;
@@ -64,8 +64,8 @@ std::optional<FtpItem> itemOfUnixLine(const QString &line, const QDateTime &now)
 
 std::optional<FtpItem> itemOfWindowsLine(const QString &line) {
     static const QRegularExpression pattern(
-        QStringLiteral("\\A(\\d{2})-(\\d{2})-(\\d{2}|\\d{4})\\s+(\\d{2}):(\\d{2})(AM|PM)?\\s+(?:(<[A-Z]+>)"
-                       "\\s+|([\\d,.]+) )(.+)\\z"));
+        u"\\A(\\d{2})-(\\d{2})-(\\d{2}|\\d{4})\\s+(\\d{2}):(\\d{2})(AM|PM)?\\s+(?:(<[A-Z]+>)"
+        "\\s+|([\\d,.]+) )(.+)\\z"_s);
     const auto match = pattern.match(line);
     if (!match.hasMatch())
         return std::nullopt;

@@ -12,7 +12,7 @@
 #include <algorithm>
 
 namespace {
-const QString rootNumber = QStringLiteral("0");
+const QString rootNumber = u"0"_s;
 
 QString numberAt(const Url &url) {
     return url.pathComponents().size() < 2 ? rootNumber : url.lastPathComponent();
@@ -35,7 +35,7 @@ bool isFolder(const QVariantMap &item) {
 
 /// As the client names it.
 QString nameOf(const QVariantMap &item) {
-    return (isFolder(item) ? QStringLiteral("folders/") : QStringLiteral("files/")) + item["id"].toString();
+    return (isFolder(item) ? u"folders/"_s : u"files/"_s) + item["id"].toString();
 }
 
 bool hasName(const Url &url, Error *error, const QString &description) {
@@ -80,7 +80,7 @@ bool isOfType(const QVariantMap &item, const QString &type) {
 
 KTNSFileManagerBox::KTNSFileManagerBox()
     : CloudStore({.accountType = KTACAccountTypeIdentifierBox,
-          .clientClass = QStringLiteral("BoxClient"),
+          .clientClass = u"BoxClient"_s,
           .transferClass = KTNSURLSessionRestorationManagerRelatedClassBox,
           .blocksMainThread = true}) {}
 
@@ -265,7 +265,7 @@ bool KTNSFileManagerBox::doSetAttributes(
     const QVariant name = attributes.value(KTNSFileDisplayName);
     if (!isText(name))
         return fail(error, Error(KTNSFileManagerBoxErrorDomain, KTNSFileManagerBoxUnsupported,
-                               localizedText(QStringLiteral("Unsupported"))));
+                               localizedText(u"Unsupported"_s)));
     const QVariantMap item = itemForURL(ofItemAtURL, error, progress);
     return !item.isEmpty() &&
            run(ofItemAtURL, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {

@@ -2,7 +2,7 @@
 
 #include "InHouseLibrary/Storage/Remote/CloudStore.h"
 
-inline const QString KTNSFileManagerBoxErrorDomain = QStringLiteral("KTNSFileManagerBoxErrorDomain");
+inline const QString KTNSFileManagerBoxErrorDomain = u"KTNSFileManagerBoxErrorDomain"_s;
 inline constexpr int KTNSFileManagerBoxNameRequired = 100;
 /// What the service can't do.
 inline constexpr int KTNSFileManagerBoxUnsupported = 101;

@@ -49,7 +49,7 @@ QString categoryOf(const QString &type) {
 
 KTNSFileManagerDropbox::KTNSFileManagerDropbox()
     : CloudStore({.accountType = KTACAccountTypeIdentifierDropbox,
-          .clientClass = QStringLiteral("DropboxClient"),
+          .clientClass = u"DropboxClient"_s,
           .transferClass = KTNSURLSessionRestorationManagerRelatedClassDropbox}) {}
 
 std::shared_ptr<KTNSFileManagerDropbox> KTNSFileManagerDropbox::defaultManagerForUserId(
@@ -145,7 +145,7 @@ Url KTNSFileManagerDropbox::doCreateDirectory(const Url &url, bool withIntermedi
 
 QString KTNSFileManagerDropbox::revisionToReplace(
     const Url &url, const QVariantMap &attributes, Error *error, const Progress &progress) {
-    static const QRegularExpression revision(QStringLiteral("^[0-9a-f]{9,}$"));
+    static const QRegularExpression revision(u"^[0-9a-f]{9,}$"_s);
     const QString version = attributes.value(KTNSFileVersion).toString();
     if (version.isEmpty() || revision.match(version).hasMatch())
         return version;

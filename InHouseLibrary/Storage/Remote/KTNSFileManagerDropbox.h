@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Storage/Remote/CloudStore.h"
 
 /// The service's own refusals: 1 for what it says of the item, 0 for all others.
-inline const QString KTNSFileManagerDropboxErrorDomain = QStringLiteral("KTNSFileManagerDropboxErrorDomain");
+inline const QString KTNSFileManagerDropboxErrorDomain = u"KTNSFileManagerDropboxErrorDomain"_s;
 
 /// Dropbox as a store; dropbox URLs whose paths are the service's. May be used from any thread but the main
 /// one, where every operation is cancelled at once.

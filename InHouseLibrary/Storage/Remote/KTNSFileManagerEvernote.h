@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Storage/Remote/EvernoteNotes.h"
 #include "InHouseLibrary/Storage/Remote/RemoteStore.h"
 
-inline const QString KTNSFileManagerEvernoteErrorDomain = QStringLiteral("Evernote Error");
+inline const QString KTNSFileManagerEvernoteErrorDomain = u"Evernote Error"_s;
 namespace KTNSFileManagerEvernoteError {
 enum Code : qint64 {
     /// The address has too few names, or too many.
@@ -23,7 +23,7 @@ struct KTNSFileManagerEvernoteOptions {
     bool HTMLResourceForNoteContent = true;
 
     QString resourceNameForNoteContent() const {
-        return HTMLResourceForNoteContent ? QStringLiteral("Content.html") : QStringLiteral("Content.xml");
+        return HTMLResourceForNoteContent ? u"Content.html"_s : u"Content.xml"_s;
     }
 };
 

@@ -138,7 +138,7 @@ Url KTNSFileManagerEvernote::doCreateFileWithContents(const Url &url, const Mapp
 
 Url KTNSFileManagerEvernote::made(
     const Url &url, const QStringList &components, bool isFolder, const Progress &progress) {
-    progress->appendUserInfo({{QStringLiteral("GUID"), components.last()}});
+    progress->appendUserInfo({{u"GUID"_s, components.last()}});
     return urlOf(url, components, isFolder);
 }
 

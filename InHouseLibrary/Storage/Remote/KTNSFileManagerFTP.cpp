@@ -49,7 +49,7 @@ QByteArray pathOf(const Url &wireUrl) {
 } // namespace
 
 FtpOptions FtpOptions::fromOptions(const QVariantMap &options) {
-    return {PathOptions::fromOptions(options), options.value(QStringLiteral("FTPPassiveMode")).toLongLong()};
+    return {PathOptions::fromOptions(options), options.value(u"FTPPassiveMode"_s).toLongLong()};
 }
 
 QString FtpOptions::key() const {
@@ -233,7 +233,7 @@ QVariantMap KTNSFileManagerFTP::doAttributesOfItem(const Url &url, Error *error,
 }
 
 bool KTNSFileManagerFTP::doSetAttributes(const QVariantMap &, const Url &, Error *error, const Progress &) {
-    return fail(error, Error(FtpErrorDomain, 100, localizedText(QStringLiteral("Unsupported"))));
+    return fail(error, Error(FtpErrorDomain, 100, localizedText(u"Unsupported"_s)));
 }
 
 // Changes

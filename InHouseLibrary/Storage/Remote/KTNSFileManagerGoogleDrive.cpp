@@ -9,7 +9,7 @@
 #include <algorithm>
 
 namespace {
-const QString rootIdentifier = QStringLiteral("root");
+const QString rootIdentifier = u"root"_s;
 
 QString identifierOf(const QVariantMap &file) {
     return file["id"].toString();
@@ -88,7 +88,7 @@ bool seesOwnFilesOnly() {
 
 KTNSFileManagerGoogleDrive::KTNSFileManagerGoogleDrive()
     : CloudStore({.accountType = KTACAccountTypeIdentifierGoogleDrive,
-          .clientClass = QStringLiteral("GoogleDriveClient"),
+          .clientClass = u"GoogleDriveClient"_s,
           .transferClass = KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession}) {}
 
 std::shared_ptr<KTNSFileManagerGoogleDrive> KTNSFileManagerGoogleDrive::defaultManager() {
@@ -121,8 +121,8 @@ Error KTNSFileManagerGoogleDrive::errorFromRefusal(const Error &refusal, const U
     if (error.domain() != CloudClientErrorDomain || !isText(reason) ||
         reason.toString() == error.localizedDescription())
         return error;
-    return Error(error.domain(), error.code(),
-        QStringLiteral("%1 (%2)").arg(error.localizedDescription(), reason.toString()));
+    return Error(
+        error.domain(), error.code(), u"%1 (%2)"_s.arg(error.localizedDescription(), reason.toString()));
 }
 
 std::optional<QVariantMap> KTNSFileManagerGoogleDrive::fileForURL(
@@ -138,7 +138,7 @@ std::optional<QVariantMap> KTNSFileManagerGoogleDrive::fileForURL(
         return std::nullopt;
     *error = {};
     if (url.hasFolderPath())
-        file["mimeType"] = QStringLiteral("application/vnd.google-apps.folder");
+        file["mimeType"] = u"application/vnd.google-apps.folder"_s;
     if (url.pathComponents().size() < 2)
         file["id"] = rootIdentifier;
     return file;

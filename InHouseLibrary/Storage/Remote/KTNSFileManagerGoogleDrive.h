@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Storage/Remote/CloudStore.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerGoogleDriveItem.h"
 
-inline const QString KTNSFileManagerGoogleDriveErrorDomain = QStringLiteral("Google Drive Error");
+inline const QString KTNSFileManagerGoogleDriveErrorDomain = u"Google Drive Error"_s;
 /// The code where an address lacks a name.
 inline constexpr int KTNSFileManagerGoogleDriveNameRequired = 100;
 

@@ -7,7 +7,7 @@
 using Item = KTNSFileManagerGoogleDriveItem;
 
 namespace {
-const QString rootAlias = QStringLiteral("root");
+const QString rootAlias = u"root"_s;
 } // namespace
 
 Item::Pointer Item::updateOrCreateItemWithIdentifier(
@@ -64,7 +64,7 @@ QString Item::fullPath() const {
         path.prepend(u'/' + item->m_identifier);
         item = above.get();
     }
-    return path.isEmpty() ? QStringLiteral("/") : path;
+    return path.isEmpty() ? u"/"_s : path;
 }
 
 QSet<Item::Pointer> Item::descendants() const {
@@ -88,9 +88,9 @@ QSet<QString> Item::descendantsIdentifiers() const {
 }
 
 QString Item::descriptionWithChildren(const QStringList &children) const {
-    return format("<%@: %p; id: %@ (%@); parent: %@; children: %@>",
-        QStringLiteral("KTNSFileManagerGoogleDriveItem"), static_cast<const void *>(this), m_identifier,
-        m_displayName, m_parentIdentifier, children.join(QStringLiteral(", ")));
+    return format("<%@: %p; id: %@ (%@); parent: %@; children: %@>", u"KTNSFileManagerGoogleDriveItem"_s,
+        static_cast<const void *>(this), m_identifier, m_displayName, m_parentIdentifier,
+        children.join(u", "_s));
 }
 
 QString Item::description() const {

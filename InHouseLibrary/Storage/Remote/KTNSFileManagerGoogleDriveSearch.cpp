@@ -11,13 +11,12 @@ constexpr qsizetype mostFoldersInQuery = 50;
 
 QString condition(const char *text, QString value) {
     // A "\" at the end would take the quote with it.
-    value.replace(QStringLiteral("\\"), QStringLiteral("\\\\"))
-        .replace(QStringLiteral("'"), QStringLiteral("\\'"));
-    return QString::fromLatin1(text).replace(QStringLiteral("%@"), value);
+    value.replace(u"\\"_s, u"\\\\"_s).replace(u"'"_s, u"\\'"_s);
+    return QString::fromLatin1(text).replace(u"%@"_s, value);
 }
 
 QString anyOf(const QStringList &conditions) {
-    return u'(' + conditions.join(QStringLiteral(" or ")) + u')';
+    return u'(' + conditions.join(u" or "_s) + u')';
 }
 
 /// Null for a type that the service can't look for.
@@ -64,7 +63,7 @@ QStringList conditionsFor(const QString &name, const QString &type, const QStrin
 }
 
 QString parentOf(const QVariantMap &file) {
-    return file["parents"].toStringList().value(0, QStringLiteral("root"));
+    return file["parents"].toStringList().value(0, u"root"_s);
 }
 } // namespace
 
@@ -154,7 +153,7 @@ struct KTNSFileManagerGoogleDrive::Search {
             QStringList all = conditions;
             if (!parents.isEmpty())
                 all.append(anyOf(parents.mid(first, mostFoldersInQuery)));
-            queries.append(all.join(QStringLiteral(" and ")));
+            queries.append(all.join(u" and "_s));
         }
     }
 };
@@ -180,7 +179,7 @@ std::shared_ptr<PlatformProgress> KTNSFileManagerGoogleDrive::doSearch(const Url
             search->queries.removeFirst();
             // The first page of the next query.
             if (!search->queries.isEmpty())
-                page->next = QStringLiteral("");
+                page->next = u""_s;
         }
         return page;
     };

@@ -83,7 +83,7 @@ bool isRefusal(const Error &error) {
 
 KTNSFileManagerOneDrive::KTNSFileManagerOneDrive()
     : CloudStore({.accountType = KTACAccountTypeIdentifierOneDrive,
-          .clientClass = QStringLiteral("OneDriveClient"),
+          .clientClass = u"OneDriveClient"_s,
           .transferClass = KTNSURLSessionRestorationManagerRelatedClassOneDrive}) {}
 
 std::shared_ptr<KTNSFileManagerOneDrive> KTNSFileManagerOneDrive::defaultManagerForUserId(
@@ -104,9 +104,8 @@ void KTNSFileManagerOneDrive::registerTransferService() {
         if (!authorization)
             return manager->errorFromRefusal(error, account);
         request->url = Url::fromString(authorization->address);
-        request->headers.set(
-            QStringLiteral("Authorization"), QStringLiteral("Bearer ") + authorization->accessToken);
-        request->headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
+        request->headers.set(u"Authorization"_s, u"Bearer "_s + authorization->accessToken);
+        request->headers.set(u"Content-Type"_s, u"application/octet-stream"_s);
         return Error();
     };
     KTNSURLSessionRestorationManager::registerService({KTNSURLSessionRestorationManagerRelatedClassOneDrive,
@@ -254,9 +253,9 @@ std::optional<QStringList> KTNSFileManagerOneDrive::doContentsOfDirectory(
         for (const QVariantMap &item : items.value_or(CloudClient::Items()))
             list.append(type >= Drive ? attributesOfFile(item) : attributesOfEntity(item));
         if (type == Owner)
-            list.append(virtualFolder(QStringLiteral("drive")));
+            list.append(virtualFolder(u"drive"_s));
         if (type == Users)
-            list.append(virtualFolder(QStringLiteral("me")));
+            list.append(virtualFolder(u"me"_s));
     }
     list.removeIf([](const QVariantMap &item) { return item.value(KTNSFileName).toString().isEmpty(); });
     QStringList names;
@@ -283,9 +282,8 @@ QVariantMap KTNSFileManagerOneDrive::doAttributesOfItem(
     switch (URLResourceType(url)) {
     case Root:
         // The root has no request of its own that would tell whether the account may see it.
-        return attributesOfList(url.appendingPathComponent(QStringLiteral("sites"))).isEmpty()
-                   ? QVariantMap()
-                   : attributesOfList(url);
+        return attributesOfList(url.appendingPathComponent(u"sites"_s)).isEmpty() ? QVariantMap()
+                                                                                  : attributesOfList(url);
     case Users:
     case Sites:
     case Groups: {

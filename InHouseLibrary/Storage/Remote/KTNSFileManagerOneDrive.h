@@ -2,8 +2,7 @@
 
 #include "InHouseLibrary/Storage/Remote/CloudStore.h"
 
-inline const QString KTNSFileManagerOneDriveErrorDomain =
-    QStringLiteral("KTNSFileManagerOneDriveErrorDomain");
+inline const QString KTNSFileManagerOneDriveErrorDomain = u"KTNSFileManagerOneDriveErrorDomain"_s;
 /// The URL doesn't lead as deep as the operation needs.
 inline constexpr int KTNSFileManagerOneDriveMissingComponent = 100;
 

@@ -35,8 +35,8 @@ Error checkKey(const QString &host, const QString &fingerprint) {
         known = fingerprint;
     return !fingerprint.isEmpty() && known == fingerprint
                ? Error()
-               : Error(QStringLiteral("KTNSFileManagerSFTPErrorDomain"), 101,
-                     localizedText(QStringLiteral("Server fingerprint does not match saved fingerprint")));
+               : Error(u"KTNSFileManagerSFTPErrorDomain"_s, 101,
+                     localizedText(u"Server fingerprint does not match saved fingerprint"_s));
 }
 
 QVariantMap attributesOf(const SshItem &item) {
@@ -72,7 +72,7 @@ std::shared_ptr<KTNSFileManagerSFTP> KTNSFileManagerSFTP::defaultManagerForHost(
 }
 
 const std::shared_ptr<KTNSLogger> &KTNSFileManagerSFTP::logger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSFileManagerSFTP"));
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"KTNSFileManagerSFTP"_s);
     return logger;
 }
 

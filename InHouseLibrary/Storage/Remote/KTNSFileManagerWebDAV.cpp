@@ -12,7 +12,7 @@ namespace {
 constexpr qsizetype longestLoggedBody = 5000;
 
 Error refusal(const QString &description) {
-    return Error(QStringLiteral("WebDAV Error"), 1, description);
+    return Error(u"WebDAV Error"_s, 1, description);
 }
 
 QString addressForLog(const Url &url) {
@@ -32,7 +32,7 @@ std::shared_ptr<KTNSFileManagerWebDAV> KTNSFileManagerWebDAV::defaultManagerWith
 }
 
 const std::shared_ptr<KTNSLogger> &KTNSFileManagerWebDAV::logger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSFileManagerWebDAV"));
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"KTNSFileManagerWebDAV"_s);
     return logger;
 }
 
@@ -73,8 +73,8 @@ Error KTNSFileManagerWebDAV::errorOf(const KTNSURLDownload &transfer) {
     if (error.domain() != KTNSURLDownloadErrorDomain)
         return error;
     if (status == 507)
-        return Error(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace,
-            localizedText(QStringLiteral("Account-ServerFull")))
+        return Error(
+            CocoaErrorDomain, CocoaError::FileWriteOutOfSpace, localizedText(u"Account-ServerFull"_s))
             .withUnderlying(error);
     return status == 404 || status == 410
                ? Error::cocoa(CocoaError::FileNoSuchFile, transfer.request().url.path()).withUnderlying(error)
@@ -112,9 +112,8 @@ KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::send(
 
 KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::findProperties(
     const Url &url, const QString &depth, const Progress &progress) {
-    HttpRequest request =
-        WebDavMessages::request(QStringLiteral("PROPFIND"), url, WebDavMessages::propertiesQuery);
-    request.headers.set(QStringLiteral("Depth"), depth);
+    HttpRequest request = WebDavMessages::request(u"PROPFIND"_s, url, WebDavMessages::propertiesQuery);
+    request.headers.set(u"Depth"_s, depth);
     return send(request, {200, 207}, progress);
 }
 
@@ -130,7 +129,7 @@ Url KTNSFileManagerWebDAV::doCreateDirectory(const Url &url, bool withIntermedia
     if (withIntermediateDirectories)
         return KTNSFileManager::doCreateDirectory(folder, true, attributes, error, progress);
     logger()->info("-------- Create folder at %@ --------", addressForLog(folder));
-    const Answer answer = send({.url = folder, .method = QStringLiteral("MKCOL")}, {201}, progress);
+    const Answer answer = send({.url = folder, .method = u"MKCOL"_s}, {201}, progress);
     if (answer.error) {
         fail(error, reasonOfRefusedCreation(folder, answer.error, progress));
         return {};
@@ -152,11 +151,11 @@ Url KTNSFileManagerWebDAV::copyOrMove(
         return {};
     }
     HttpRequest request = {.url = url, .method = method};
-    request.headers.set(QStringLiteral("Destination"), addressInRequests(toURL));
+    request.headers.set(u"Destination"_s, addressInRequests(toURL));
     // Nothing is replaced that has come since.
-    request.headers.set(QStringLiteral("Overwrite"), QStringLiteral("F"));
+    request.headers.set(u"Overwrite"_s, u"F"_s);
     if (method == u"COPY")
-        request.headers.set(QStringLiteral("Depth"), QStringLiteral("infinity"));
+        request.headers.set(u"Depth"_s, u"infinity"_s);
     const QList<int> wanted = {200, 201, 204};
     Answer answer = send(request, wanted, progress);
     if (answer.status == 423)
@@ -172,30 +171,30 @@ Url KTNSFileManagerWebDAV::copyOrMove(
 Url KTNSFileManagerWebDAV::doCopyItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     logger()->info("-------- Copy %@ to %@ --------", addressForLog(url), addressForLog(toURL));
-    return copyOrMove(QStringLiteral("COPY"), url, toURL, error, progress);
+    return copyOrMove(u"COPY"_s, url, toURL, error, progress);
 }
 
 Url KTNSFileManagerWebDAV::doMoveItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     logger()->info("-------- Move %@ to %@ --------", addressForLog(url), addressForLog(toURL));
-    return copyOrMove(QStringLiteral("MOVE"), url, toURL, error, progress);
+    return copyOrMove(u"MOVE"_s, url, toURL, error, progress);
 }
 
 bool KTNSFileManagerWebDAV::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
     logger()->info("-------- Remove %@ --------", addressForLog(url));
-    const Answer answer = send({.url = url, .method = QStringLiteral("DELETE")}, {200, 202, 204}, progress);
+    const Answer answer = send({.url = url, .method = u"DELETE"_s}, {200, 202, 204}, progress);
     return !answer.error || fail(error, answer.error);
 }
 
 std::optional<QStringList> KTNSFileManagerWebDAV::doContentsOfDirectory(
     const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) {
     logger()->info("-------- List %@ --------", addressForLog(url));
-    const Answer answer = findProperties(url, QStringLiteral("1"), progress);
+    const Answer answer = findProperties(url, u"1"_s, progress);
     if (answer.error) {
         fail(error, answer.error);
         return std::nullopt;
     }
-    const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
+    const auto root = WebDavMessages::parse(answer.data, u"multistatus"_s, error);
     if (!root)
         return std::nullopt;
     // The folder itself stands there, too, maybe in another Unicode form.
@@ -217,12 +216,12 @@ std::optional<QStringList> KTNSFileManagerWebDAV::doContentsOfDirectory(
 QVariantMap KTNSFileManagerWebDAV::doAttributesOfItem(
     const Url &url, Error *error, const Progress &progress) {
     logger()->info("-------- Attributes %@ --------", addressForLog(url));
-    const Answer answer = findProperties(url, QStringLiteral("0"), progress);
+    const Answer answer = findProperties(url, u"0"_s, progress);
     if (answer.error) {
         fail(error, answer.error);
         return {};
     }
-    const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
+    const auto root = WebDavMessages::parse(answer.data, u"multistatus"_s, error);
     const auto responses = root ? root->childArray() : QList<KTNSXMLTreeNode::Pointer>();
     return responses.isEmpty() ? QVariantMap() : WebDavMessages::itemOf(*responses.last()).attributes;
 }
@@ -230,12 +229,12 @@ QVariantMap KTNSFileManagerWebDAV::doAttributesOfItem(
 bool KTNSFileManagerWebDAV::doSetAttributes(
     const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
     logger()->info("-------- Set attributes %@ --------", addressForLog(ofItemAtURL));
-    const Answer answer = send(WebDavMessages::request(QStringLiteral("PROPPATCH"), ofItemAtURL,
-                                   WebDavMessages::propertyUpdate(attributes)),
-        {207}, progress);
+    const Answer answer =
+        send(WebDavMessages::request(u"PROPPATCH"_s, ofItemAtURL, WebDavMessages::propertyUpdate(attributes)),
+            {207}, progress);
     if (answer.error)
         return fail(error, answer.error);
-    const auto root = WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), error);
+    const auto root = WebDavMessages::parse(answer.data, u"multistatus"_s, error);
     if (!root)
         return false;
     const QString refused = WebDavMessages::refusalIn(*root);
@@ -244,14 +243,14 @@ bool KTNSFileManagerWebDAV::doSetAttributes(
 
 bool KTNSFileManagerWebDAV::doFileExists(const Url &url, Error *error, const Progress &progress) {
     logger()->info("-------- Test file existence %@ --------", addressForLog(url));
-    const Answer answer = findProperties(url, QStringLiteral("0"), progress);
+    const Answer answer = findProperties(url, u"0"_s, progress);
     if (!answer.error)
-        return WebDavMessages::parse(answer.data, QStringLiteral("multistatus"), nullptr) ||
+        return WebDavMessages::parse(answer.data, u"multistatus"_s, nullptr) ||
                fail(error, Error::url(UrlError::CannotParseResponse));
     const bool isRefused = answer.error.domain() == KTNSURLDownloadErrorDomain;
     // A server that doesn't know the question may answer a browser's.
     if (isRefused && (answer.status == 405 || answer.status == 501)) {
-        const Answer plain = send({.url = url, .method = QStringLiteral("HEAD")}, {200}, progress);
+        const Answer plain = send({.url = url, .method = u"HEAD"_s}, {200}, progress);
         return !plain.error || fail(error, plain.error);
     }
     return isRefused ? !attributesInFolder(url, error, progress).isEmpty() : fail(error, answer.error);

@@ -13,11 +13,10 @@ constexpr double tidyingTimeout = 10;
 } // namespace
 
 KTNSFileManagerWebDAV::Lock KTNSFileManagerWebDAV::lock(const Url &url, const Progress &progress) {
-    HttpRequest request = WebDavMessages::request(QStringLiteral("LOCK"), url, WebDavMessages::lockRequest);
-    request.headers.set(QStringLiteral("Timeout"), QStringLiteral("Second-3600"));
+    HttpRequest request = WebDavMessages::request(u"LOCK"_s, url, WebDavMessages::lockRequest);
+    request.headers.set(u"Timeout"_s, u"Second-3600"_s);
     const Answer answer = send(request, {200, 201}, progress);
-    const auto root =
-        answer.error ? nullptr : WebDavMessages::parse(answer.data, QStringLiteral("prop"), nullptr);
+    const auto root = answer.error ? nullptr : WebDavMessages::parse(answer.data, u"prop"_s, nullptr);
     const QString token = root ? WebDavMessages::lockTokenOf(*root) : QString();
     if (token.isEmpty())
         return {.isDoubtful = !answer.error && !root};
@@ -25,14 +24,14 @@ KTNSFileManagerWebDAV::Lock KTNSFileManagerWebDAV::lock(const Url &url, const Pr
 }
 
 void KTNSFileManagerWebDAV::unlock(const Url &url, const Lock &lock) {
-    HttpRequest request = {.url = url, .method = QStringLiteral("UNLOCK"), .timeoutSeconds = tidyingTimeout};
-    request.headers.set(QStringLiteral("Lock-Token"), lock.token);
+    HttpRequest request = {.url = url, .method = u"UNLOCK"_s, .timeoutSeconds = tidyingTimeout};
+    request.headers.set(u"Lock-Token"_s, lock.token);
     send(request, {204}, nullptr);
 }
 
 bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
-    HttpRequest request = {.url = url, .method = QStringLiteral("DELETE"), .timeoutSeconds = tidyingTimeout};
-    request.headers.set(QStringLiteral("If"), format("<%@> (%@)", addressInRequests(url), lock.token));
+    HttpRequest request = {.url = url, .method = u"DELETE"_s, .timeoutSeconds = tidyingTimeout};
+    request.headers.set(u"If"_s, format("<%@> (%@)", addressInRequests(url), lock.token));
     return !send(request, {200, 202, 204}, nullptr).error;
 }
 
@@ -63,15 +62,15 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
         logger()->errorWithError(*error);
         return {};
     }
-    HttpRequest request = {.url = url, .method = QStringLiteral("PUT"), .body = contents};
-    request.headers.set(QStringLiteral("Overwrite"), QStringLiteral("T"));
+    HttpRequest request = {.url = url, .method = u"PUT"_s, .body = contents};
+    request.headers.set(u"Overwrite"_s, u"T"_s);
     const Lock lock = this->lock(url, progress);
     // The second list is always true: no upload fails for a lock that has run out.
     if (!lock.token.isNull())
         request.headers.set(
-            QStringLiteral("If"), format("<%@> (%@)(Not <DAV:no-lock>)", addressInRequests(url), lock.token));
+            u"If"_s, format("<%@> (%@)(Not <DAV:no-lock>)", addressInRequests(url), lock.token));
     else if (!replaces)
-        request.headers.set(QStringLiteral("If-None-Match"), QStringLiteral("*"));
+        request.headers.set(u"If-None-Match"_s, u"*"_s);
     Answer answer = put(request, contentsFromURL, progress);
     if (!answer.error && lock.isDoubtful)
         doFileExists(url, &answer.error, progress);

@@ -48,14 +48,14 @@ KTNSFileManagerOneDrive::ResourceType KTNSFileManagerOneDrive::URLResourceType(c
 
 QString KTNSFileManagerOneDrive::ownerAddress(const Url &url, Error *error) {
     if (countUpToDrive(url) == 2)
-        return QStringLiteral("");
+        return u""_s;
     const QStringList components = url.pathComponents();
     if (components.size() <= 2) {
         failWithMissing(error, "URL missing path component: group/site/user ID not found");
         return {};
     }
     return components[1] == u"users" && components[2] == u"me"
-               ? QStringLiteral("me")
+               ? u"me"_s
                : components[1] + u'/' + encoded(components[2]);
 }
 
@@ -68,7 +68,7 @@ QString KTNSFileManagerOneDrive::driveAddress(const Url &url, Error *error) {
     QString owner = ownerAddress(url, error);
     if (!owner.isEmpty())
         owner += u'/';
-    return owner + (drive.toLower() == u"drive" ? QStringLiteral("drive") : "drives/" + encoded(drive));
+    return owner + (drive.toLower() == u"drive" ? u"drive"_s : "drives/" + encoded(drive));
 }
 
 QString KTNSFileManagerOneDrive::itemAddress(const Url &url, Error *error) {
@@ -76,7 +76,7 @@ QString KTNSFileManagerOneDrive::itemAddress(const Url &url, Error *error) {
     if (drive.isNull())
         return {};
     const bool isRoot = url.pathComponents().size() == countUpToDrive(url);
-    return drive + "/items/" + (isRoot ? QStringLiteral("root") : encoded(url.lastPathComponent()));
+    return drive + "/items/" + (isRoot ? u"root"_s : encoded(url.lastPathComponent()));
 }
 
 QString KTNSFileManagerOneDrive::innerItemAddress(const Url &url, Error *error) {
@@ -102,12 +102,12 @@ QString KTNSFileManagerOneDrive::listAddress(const Url &url, Error *error) {
         return url.lastPathComponent();
     case Sites:
         // All of them.
-        return QStringLiteral("sites?search=*");
+        return u"sites?search=*"_s;
     case Owner:
-        return below(ownerAddress(url, error), QStringLiteral("drives"));
+        return below(ownerAddress(url, error), u"drives"_s);
     case Drive:
     case Item:
-        return below(itemAddress(url, error), QStringLiteral("children"));
+        return below(itemAddress(url, error), u"children"_s);
     default:
         fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.path()));
         return {};

@@ -27,8 +27,8 @@ class ClientStep {
 public:
     explicit ClientStep(const KTNSProgress::Pointer &operation)
         : m_cancelling(operation, [step = progress] { step->cancel(); })
-        , m_showing(progress->observe(
-              QStringLiteral("completedUnitCount"), [operation, step = progress.get()](const Change &) {
+        , m_showing(
+              progress->observe(u"completedUnitCount"_s, [operation, step = progress.get()](const Change &) {
                   if (step->totalUnitCount() > 0)
                       operation->setMaxProgress(static_cast<float>(step->totalUnitCount()));
                   operation->setCurrentProgress(static_cast<float>(step->completedUnitCount()));

@@ -24,8 +24,7 @@ KTNSFileManager::Progress ownProgress() {
 } // namespace
 
 Url PlacingStore::hiddenPlaceBeside(const Url &url) {
-    return url.deletingLastPathComponent().appendingPathComponent(
-        u'.' + newName() + QStringLiteral(".archive"));
+    return url.deletingLastPathComponent().appendingPathComponent(u'.' + newName() + u".archive"_s);
 }
 
 bool PlacingStore::sendWhole(

@@ -7,10 +7,9 @@
 
 PathOptions PathOptions::fromOptions(const QVariantMap &options) {
     PathOptions result;
-    result.fileNameEncoding =
-        options.value(QStringLiteral("FileNameEncoding"), result.fileNameEncoding).toUInt();
+    result.fileNameEncoding = options.value(u"FileNameEncoding"_s, result.fileNameEncoding).toUInt();
     result.unicodeNormalization =
-        options.value(QStringLiteral("UnicodeNormalization"), result.unicodeNormalization).toLongLong();
+        options.value(u"UnicodeNormalization"_s, result.unicodeNormalization).toLongLong();
     return result;
 }
 

@@ -12,8 +12,8 @@
 class DiskFile;
 class SshConnection;
 
-inline const QString SshErrorDomain = QStringLiteral("libssh2");
-inline const QString SftpErrorDomain = QStringLiteral("libssh2-sftp");
+inline const QString SshErrorDomain = u"libssh2"_s;
+inline const QString SftpErrorDomain = u"libssh2-sftp"_s;
 
 struct SshLogin {
     QString host;

@@ -23,9 +23,9 @@ KTNSXMLTreeNode::Pointer knownProperties(const KTNSXMLTreeNode &response) {
     for (const auto &child : response.childArray()) {
         if (child->name().compare(u"propstat", Qt::CaseInsensitive) != 0)
             continue;
-        const auto status = child->firstChildNamed(QStringLiteral("status"));
+        const auto status = child->firstChildNamed(u"status"_s);
         if (!status || status->completeContent().contains(u" 200"))
-            return child->firstChildNamed(QStringLiteral("prop"));
+            return child->firstChildNamed(u"prop"_s);
     }
     return nullptr;
 }
@@ -33,15 +33,14 @@ KTNSXMLTreeNode::Pointer knownProperties(const KTNSXMLTreeNode &response) {
 
 HttpRequest WebDavMessages::request(const QString &method, const Url &url, const QByteArray &body) {
     HttpRequest request = {.url = url, .method = method, .body = body};
-    request.headers.set(QStringLiteral("Content-type"), QStringLiteral("application/xml; charset=\"utf-8\""));
+    request.headers.set(u"Content-type"_s, u"application/xml; charset=\"utf-8\""_s);
     return request;
 }
 
 QByteArray WebDavMessages::propertyUpdate(const QVariantMap &attributes) {
-    static const QRegularExpression xmlName(QStringLiteral("\\A(?!xml)[A-Za-z_][A-Za-z0-9_.-]*\\z"));
+    static const QRegularExpression xmlName(u"\\A(?!xml)[A-Za-z_][A-Za-z0-9_.-]*\\z"_s);
     QString text = QStringLiteral(XML_HEAD R"(<D:propertyupdate xmlns:D="DAV:"><D:set><D:prop>)");
-    static const DatePattern iso(
-        QStringLiteral("yyyy-MM-dd'T'HH:mm:ssZ"), QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    static const DatePattern iso(u"yyyy-MM-dd'T'HH:mm:ssZ"_s, u"en_US_POSIX"_s, u"UTC"_s);
     const QVariant date =
         attributes.value(FileAttribute::creationDate, attributes.value(FileAttribute::modificationDate));
     if (date.isValid())
@@ -52,7 +51,7 @@ QByteArray WebDavMessages::propertyUpdate(const QVariantMap &attributes) {
             xmlName.match(key).hasMatch())
             text += format("<%@>%@</%@>", key, format("%@", entry.value()).toHtmlEscaped(), key);
     }
-    return (text + QStringLiteral("</D:prop></D:set></D:propertyupdate>")).toUtf8();
+    return (text + u"</D:prop></D:set></D:propertyupdate>"_s).toUtf8();
 }
 
 KTNSXMLTreeNode::Pointer WebDavMessages::parse(
@@ -67,7 +66,7 @@ KTNSXMLTreeNode::Pointer WebDavMessages::parse(
 
 WebDavMessages::Item WebDavMessages::itemOf(const KTNSXMLTreeNode &response) {
     Item item;
-    const auto href = response.firstChildNamed(QStringLiteral("href"));
+    const auto href = response.firstChildNamed(u"href"_s);
     if (const auto address = href ? KTNSURI::URIWithExactString(href->completeContent()) : nullptr) {
         item.path = address->percentEncodedPath();
         // A path alone.
@@ -76,7 +75,7 @@ WebDavMessages::Item WebDavMessages::itemOf(const KTNSXMLTreeNode &response) {
         while (item.path.size() > 1 && item.path.endsWith(u'/'))
             item.path.chop(1);
         const QString name = percentDecodedPath(item.path.mid(item.path.lastIndexOf(u'/') + 1));
-        item.attributes.insert(KTNSFileName, name.isEmpty() ? QStringLiteral("/") : name);
+        item.attributes.insert(KTNSFileName, name.isEmpty() ? u"/"_s : name);
     }
     const auto properties = knownProperties(response);
     if (!properties)
@@ -108,16 +107,16 @@ WebDavMessages::Item WebDavMessages::itemOf(const KTNSXMLTreeNode &response) {
 }
 
 QString WebDavMessages::lockTokenOf(const KTNSXMLTreeNode &prop) {
-    const auto discovery = prop.firstChildNamed(QStringLiteral("lockdiscovery"));
-    const auto lock = discovery ? discovery->firstChildNamed(QStringLiteral("activelock")) : nullptr;
+    const auto discovery = prop.firstChildNamed(u"lockdiscovery"_s);
+    const auto lock = discovery ? discovery->firstChildNamed(u"activelock"_s) : nullptr;
     if (!lock)
         return {};
-    if (const auto token = lock->firstChildNamed(QStringLiteral("locktoken"))) {
+    if (const auto token = lock->firstChildNamed(u"locktoken"_s)) {
         const auto href = token->firstChild();
         return href ? href->completeContent().trimmed() : QString();
     }
     // Some servers tell it here.
-    const auto owner = lock->firstChildNamed(QStringLiteral("owner"));
+    const auto owner = lock->firstChildNamed(u"owner"_s);
     const QString text = owner ? owner->completeContent() : QString();
     const qsizetype start = text.indexOf(u"opaquelocktoken:");
     return start < 0 ? QString() : text.mid(start).section(u';', 0, 0);
@@ -129,7 +128,7 @@ QString WebDavMessages::refusalIn(const KTNSXMLTreeNode &multistatus) {
         QList<KTNSXMLTreeNode::Pointer> judged = {response};
         judged += response->childArray();
         for (const auto &node : judged) {
-            const auto status = node->firstChildNamed(QStringLiteral("status"));
+            const auto status = node->firstChildNamed(u"status"_s);
             if (status && !status->completeContent().contains(u" 200"))
                 return status->completeContent().trimmed();
         }

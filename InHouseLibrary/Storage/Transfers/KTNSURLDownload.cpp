@@ -57,13 +57,13 @@ KTNSURLDownload::~KTNSURLDownload() {
 }
 
 const std::shared_ptr<KTNSLogger> &KTNSURLDownload::logger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("KTNSURLDownload"));
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"KTNSURLDownload"_s);
     return logger;
 }
 
 const DatePattern &KTNSURLDownload::headerDateFormatter() {
-    static const DatePattern formatter(QStringLiteral("EEE,' 'dd' 'MMM' 'yyyy' 'HH:mm:ss' 'zzz"),
-        QStringLiteral("en_US_POSIX"), QStringLiteral("UTC"));
+    static const DatePattern formatter(
+        u"EEE,' 'dd' 'MMM' 'yyyy' 'HH:mm:ss' 'zzz"_s, u"en_US_POSIX"_s, u"UTC"_s);
     return formatter;
 }
 
@@ -114,10 +114,8 @@ void KTNSURLDownload::startDownloadToDestination(
             files.attributesOfItem(destination.path()).value(FileAttribute::modificationDate);
         if (overwriteMode == IfModified && date.isValid()) {
             // The names of that time zone differ; HTTP knows this one.
-            const QString text = headerDateFormatter()
-                                     .text(date.value<Date>())
-                                     .replace(QStringLiteral("UTC"), QStringLiteral("GMT"));
-            m_request.headers.set(QStringLiteral("If-Modified-Since"), text);
+            const QString text = headerDateFormatter().text(date.value<Date>()).replace(u"UTC"_s, u"GMT"_s);
+            m_request.headers.set(u"If-Modified-Since"_s, text);
         }
     }
     if (overwriteMode == KeepExisting && files.fileExists(destination.path())) {
@@ -172,11 +170,10 @@ bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
     if (continuingServers().contain(request.url))
         return true;
     HttpTransferOptions options = {.request = request, .highestWantedStatus = 999, .logsIn = false};
-    options.request.method = QStringLiteral("PROPFIND");
-    options.request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
-    options.request.headers.set(QStringLiteral("Depth"), QStringLiteral("0"));
-    options.request.headers.set(
-        QStringLiteral("Content-Type"), QStringLiteral("application/xml; charset=\"utf-8\""));
+    options.request.method = u"PROPFIND"_s;
+    options.request.headers.set(u"Expect"_s, u"100-continue"_s);
+    options.request.headers.set(u"Depth"_s, u"0"_s);
+    options.request.headers.set(u"Content-Type"_s, u"application/xml; charset=\"utf-8\""_s);
     options.request.body = probeBody;
 
     struct Answer {
@@ -225,7 +222,7 @@ void KTNSURLDownload::setupAndStartDownload() {
     HttpTransferOptions options;
     QString bodyFile;
     if (!prepareBodyFile(&bodyFile)) {
-        didComplete(Error(KTNSURLDownloadErrorDomain, 30, QStringLiteral("Error creating URL task")));
+        didComplete(Error(KTNSURLDownloadErrorDomain, 30, u"Error creating URL task"_s));
         return;
     }
     if (m_sessionIdentifier.isEmpty())
@@ -235,7 +232,7 @@ void KTNSURLDownload::setupAndStartDownload() {
     if (!bodyFile.isEmpty()) {
         options.body = {{.file = bodyFile}};
         if (serverUnderstandsContinue(request))
-            request.headers.set(QStringLiteral("Expect"), QStringLiteral("100-continue"));
+            request.headers.set(u"Expect"_s, u"100-continue"_s);
     }
     {
         const std::lock_guard lock(monitor());
@@ -385,7 +382,7 @@ void KTNSURLDownload::didComplete(const Error &error) {
     const HttpResponse answer = response();
     logger()->debug("Finished loading (response: %d)", answer.status);
     const Url destination = destinationURL();
-    const auto modified = headerDateFormatter().date(answer.headers.value(QStringLiteral("Last-Modified")));
+    const auto modified = headerDateFormatter().date(answer.headers.value(u"Last-Modified"_s));
     if (destination && modified)
         FileManager::defaultManager().setAttributes(
             {{FileAttribute::modificationDate, QVariant::fromValue(*modified)}}, destination.path());

@@ -7,7 +7,7 @@
 
 class KTNSURLDownload;
 
-inline const QString KTNSURLDownloadErrorDomain = QStringLiteral("KTNSURLDownloadErrorDomain");
+inline const QString KTNSURLDownloadErrorDomain = u"KTNSURLDownloadErrorDomain"_s;
 
 /// Hears of a transfer, never on the main thread unless that one waits for the transfer. Whoever waits for it
 /// may go on before the last call comes.

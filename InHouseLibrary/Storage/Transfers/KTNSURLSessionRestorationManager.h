@@ -7,20 +7,17 @@
 #include <optional>
 
 inline const QString KTNSURLSessionRestorationManagerTemporaryFolderName =
-    QStringLiteral("KTNSURLSessionRestorationManager");
+    u"KTNSURLSessionRestorationManager"_s;
 
 // Who runs a transfer, as its identifier names it.
-inline const QString KTNSURLSessionRestorationManagerRelatedClassWebDAV =
-    QStringLiteral("KTNSFileManagerWebDAV");
-inline const QString KTNSURLSessionRestorationManagerRelatedClassOneDrive =
-    QStringLiteral("KTNSFileManagerOneDrive");
-inline const QString KTNSURLSessionRestorationManagerRelatedClassBox = QStringLiteral("BoxAPIOperation");
-inline const QString KTNSURLSessionRestorationManagerRelatedClassDropbox = QStringLiteral("DropboxRequest");
-inline const QString KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession =
-    QStringLiteral("GoogleDriveFetcher");
+inline const QString KTNSURLSessionRestorationManagerRelatedClassWebDAV = u"KTNSFileManagerWebDAV"_s;
+inline const QString KTNSURLSessionRestorationManagerRelatedClassOneDrive = u"KTNSFileManagerOneDrive"_s;
+inline const QString KTNSURLSessionRestorationManagerRelatedClassBox = u"BoxAPIOperation"_s;
+inline const QString KTNSURLSessionRestorationManagerRelatedClassDropbox = u"DropboxRequest"_s;
+inline const QString KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession = u"GoogleDriveFetcher"_s;
 
 inline const QString KTNSURLSessionRestorationManagerIdentifiersKey =
-    QStringLiteral("KTNSURLSessionRestorationManagerIdentifiers");
+    u"KTNSURLSessionRestorationManagerIdentifiers"_s;
 
 /// A transfer, for those who follow it and for the record of it.
 struct BackgroundTransfer {

@@ -50,7 +50,7 @@ QString quoted(const QString &text) {
         if (c == u'"' || c == u'\\')
             result += u'\\';
         if (c < u' ')
-            result += QStringLiteral("\\u%1").arg(c.unicode(), 4, 16, QChar(u'0'));
+            result += u"\\u%1"_s.arg(c.unicode(), 4, 16, QChar(u'0'));
         else
             result += c;
     }
@@ -76,12 +76,12 @@ bool isTemporaryCopy(const Url &url) {
 /// Gives back the lock that a WebDAV server has granted for an upload. Whoever took it doesn't run any more,
 /// and it would keep everybody out for an hour.
 void unlock(const HttpRequest &upload, const QStringList &trustedHosts) {
-    static const QRegularExpression token(QStringLiteral("\\((<[^>]+>)\\)"));
-    const auto found = token.match(upload.headers.value(QStringLiteral("If")));
+    static const QRegularExpression token(u"\\((<[^>]+>)\\)"_s);
+    const auto found = token.match(upload.headers.value(u"If"_s));
     if (!found.hasMatch())
         return;
-    HttpRequest request = {.url = upload.url, .method = QStringLiteral("UNLOCK")};
-    request.headers.set(QStringLiteral("Lock-Token"), found.captured(1));
+    HttpRequest request = {.url = upload.url, .method = u"UNLOCK"_s};
+    request.headers.set(u"Lock-Token"_s, found.captured(1));
     const auto unlocking = make<KTNSURLDownload>(request);
     unlocking->setTrustedHosts(trustedHosts);
     unlocking->getSynchronousData();
@@ -94,9 +94,9 @@ QString Manager::sessionIdentifierForTransfer(const BackgroundTransfer &transfer
         members << quoted(QString::fromLatin1(key)) + u':' + quoted(value);
     };
     add("class", transfer.className);
-    add("operation", transfer.operationType == BackgroundTransfer::Download ? QStringLiteral("download")
-                     : transfer.operationType == BackgroundTransfer::Upload ? QStringLiteral("upload")
-                                                                            : QStringLiteral("unknown"));
+    add("operation", transfer.operationType == BackgroundTransfer::Download ? u"download"_s
+                     : transfer.operationType == BackgroundTransfer::Upload ? u"upload"_s
+                                                                            : u"unknown"_s);
     add("user", transfer.user);
     add("local", KT_relativePathAndIdentifier(transfer.localURL));
     add("remote", KT_absoluteStringWithoutCredentials(transfer.remoteURL));

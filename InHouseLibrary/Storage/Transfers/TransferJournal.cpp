@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 
 namespace {
-const WorkNotes notes(QStringLiteral("Transfers"));
+const WorkNotes notes(u"Transfers"_s);
 
 QString textOf(const Url &url) {
     return url ? KT_relativePathAndIdentifier(url) : QString();

@@ -12,8 +12,7 @@
 #include <cstdio>
 
 namespace {
-const QString keyKey = QStringLiteral("Key"), valuesKey = QStringLiteral("Values"),
-              begunKey = QStringLiteral("Begun");
+const QString keyKey = u"Key"_s, valuesKey = u"Values"_s, begunKey = u"Begun"_s;
 
 /// Grows with each one, also from one start of the program to the next.
 qint64 nextNumber() {

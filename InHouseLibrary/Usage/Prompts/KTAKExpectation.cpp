@@ -11,9 +11,9 @@
 #include <QUuid>
 
 namespace {
-const QString foregroundCountKey = u"KTAKExpectation-ForegroundCount"_qs;
-const QString foregroundDateKey = u"KTAKExpectation-ForegroundDate"_qs;
-const QString userKey = u"KTAKExpectation-User"_qs;
+const QString foregroundCountKey = u"KTAKExpectation-ForegroundCount"_s;
+const QString foregroundDateKey = u"KTAKExpectation-ForegroundDate"_s;
+const QString userKey = u"KTAKExpectation-User"_s;
 
 /// A random one, which says nothing else.
 QString userIdentifier() {
@@ -69,7 +69,7 @@ void KTAKExpectation::optimizeFactor(
         self->modelForFactor(factor)->requestPredictionForObservation(observation, [=](const Error &error) {
             if (error)
                 observation->setDictionaryRepresentation(
-                    {{u"result"_qs, true}, {u"resultDesirability"_qs, 1.0}, {u"resultSeconds"_qs, 0}},
+                    {{u"result"_s, true}, {u"resultDesirability"_s, 1.0}, {u"resultSeconds"_s, 0}},
                     KTAKExpectationObservation::Result);
             else if (!observation->result())
                 return;
@@ -81,12 +81,12 @@ void KTAKExpectation::optimizeFactor(
 
 void KTAKExpectation::sendObservation(const KTAKExpectationObservation::Pointer &observation) {
     HttpRequest request{
-        KT_servicesURLWithPath(u"/expectation/0/observations"_qs,
-            KT_parameterString({{u"app_id"_qs, m_appIdentifier}, {u"enduser_id"_qs, userIdentifier()}})),
-        u"POST"_qs};
+        KT_servicesURLWithPath(u"/expectation/0/observations"_s,
+            KT_parameterString({{u"app_id"_s, m_appIdentifier}, {u"enduser_id"_s, userIdentifier()}})),
+        u"POST"_s};
     if (!request.url)
         return;
-    request.headers.set(u"Content-Type"_qs, u"application/json"_qs);
+    request.headers.set(u"Content-Type"_s, u"application/json"_s);
     request.body = observation->dataRepresentation();
     request.isSafeOnly = true;
     KTNSURLSessionService::sharedSession()->requestData(

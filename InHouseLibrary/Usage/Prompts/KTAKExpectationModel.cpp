@@ -21,7 +21,7 @@ namespace {
 constexpr double Day = 24 * 60 * 60;
 /// Of the Cocoa domain.
 constexpr qint64 FormattingError = 2048;
-const QString compiledExtension = u"mlmodelc"_qs, sourceExtension = u"mlmodel"_qs;
+const QString compiledExtension = u"mlmodelc"_s, sourceExtension = u"mlmodel"_s;
 
 Error badAnswer(const Error &error) {
     return error ? error : Error::url(UrlError::FileDoesNotExist);
@@ -49,7 +49,7 @@ void KTAKExpectationModel::init(const QString &factor, const QString &appIdentif
 Url KTAKExpectationModel::remoteModelURL() const {
     const auto encoded = [](const QString &text) { return percentEncoded(text, UrlCharacters::unreserved); };
     const auto device = KTAKExpectationObservation::deviceNumbers();
-    return KT_servicesURLWithPath(u"/expectation/0/models"_qs,
+    return KT_servicesURLWithPath(u"/expectation/0/models"_s,
         format("app_id=%@&factor=%@&device_type=%ld&format=0&app_version=%ld&os_version=%ld",
             encoded(m_appIdentifier), encoded(m_factor), device.type, device.appVersion, device.osVersion));
 }
@@ -86,8 +86,8 @@ void KTAKExpectationModel::didReceiveList(
         return didFinishModelUpdate(badAnswer(error), false);
     m_modelCheckDate = Date::now();
     const QVariantMap item = QJsonDocument::fromJson(data)[u"items"][0].toVariant().toMap();
-    const QVariant time = item[u"modification_time"_qs];
-    const Url content = Url::fromString(item[u"content_url"_qs].toString());
+    const QVariant time = item[u"modification_time"_s];
+    const Url content = Url::fromString(item[u"content_url"_s].toString());
     if (!isNumber(time) || isBoolean(time) || !content)
         return didFinishModelUpdate(Error::cocoa(FormattingError), false);
     const Date modificationDate = Date::since1970(time.toDouble());
@@ -134,7 +134,7 @@ Error KTAKExpectationModel::install(const Url &file, std::optional<Date> modific
         return error;
     const auto installFrom = [&]() -> Error {
         const QString password =
-            KTLibrarySettings::sharedSettings().objectForKey(u"PredictionModelsPassword"_qs).toString();
+            KTLibrarySettings::sharedSettings().objectForKey(u"PredictionModelsPassword"_s).toString();
         Error failure;
         Url model =
             KTNSFileManagerZip::unzipFileAtURL(file, Url::fromFilePath(folder, true), password, &failure);
@@ -200,17 +200,17 @@ void KTAKExpectationModel::requestPredictionForObservation(
                         return completion(failure ? failure : Error::url(UrlError::Unknown));
                     self->m_model = model;
                     QVariantMap result = *prediction;
-                    const bool isNormalized = result.contains(u"result_NB"_qs);
+                    const bool isNormalized = result.contains(u"result_NB"_s);
                     const QString desirability =
-                        isNormalized ? u"resultDesirability_N01"_qs : u"resultDesirability"_qs;
-                    const QString seconds = isNormalized ? u"resultSeconds_N"_qs : u"resultSeconds"_qs;
+                        isNormalized ? u"resultDesirability_N01"_s : u"resultDesirability"_s;
+                    const QString seconds = isNormalized ? u"resultSeconds_N"_s : u"resultSeconds"_s;
                     if (!result.contains(desirability))
                         result.insert(desirability, 1.0);
                     if (!result.contains(seconds))
                         result.insert(seconds, 0.0);
                     // Without an answer it's a "no".
-                    if (!isNormalized && !result.contains(u"result"_qs))
-                        result.insert(u"result"_qs, false);
+                    if (!isNormalized && !result.contains(u"result"_s))
+                        result.insert(u"result"_s, false);
                     observation->setDictionaryRepresentation(result, Option::Result);
                     completion({});
                 });

@@ -27,17 +27,17 @@ namespace {
 constexpr double LongestWaitForSource = 5;
 constexpr qint64 Never = std::numeric_limits<qint64>::max();
 
-const QString idKey = u"id"_qs, identifierKey = u"identifier"_qs, factorKey = u"factor"_qs;
+const QString idKey = u"id"_s, identifierKey = u"identifier"_s, factorKey = u"factor"_s;
 const QStringList identificationKeys{
-    u"appVersion"_qs, u"deviceType"_qs, factorKey, identifierKey, u"osVersion"_qs};
+    u"appVersion"_s, u"deviceType"_s, factorKey, identifierKey, u"osVersion"_s};
 
 QVariantMap valuesOfAudio() {
     const auto session = AudioSession::shared();
-    QVariantMap values{{u"audioOtherPlaying"_qs, session->isOtherAudioPlaying()}};
+    QVariantMap values{{u"audioOtherPlaying"_s, session->isOtherAudioPlaying()}};
     if (const auto outputs = session->currentRoute().outputs; !outputs.isEmpty()) {
         const auto &fields = observationContextFields();
-        const auto field = std::ranges::find(fields, u"audioOutputType"_qs, &ObservationField::key);
-        const QString name = QString(outputs[0].type).remove(u"AVAudioSessionPort"_qs);
+        const auto field = std::ranges::find(fields, u"audioOutputType"_s, &ObservationField::key);
+        const QString name = QString(outputs[0].type).remove(u"AVAudioSessionPort"_s);
         values.insert(field->key(), qint64(std::max<qsizetype>(0, field->choices.indexOf(name))));
     }
     return values;
@@ -46,9 +46,9 @@ QVariantMap valuesOfAudio() {
 QVariantMap valuesOfPower() {
     QVariantMap values;
     if (const auto battery = batteryStatus())
-        values.insert({{u"batteryLevel"_qs, battery->level}, {u"batteryState"_qs, qint64(battery->state)}});
+        values.insert({{u"batteryLevel"_s, battery->level}, {u"batteryState"_s, qint64(battery->state)}});
     if (const auto brightness = screenBrightness())
-        values.insert(u"screenBrightness"_qs, *brightness);
+        values.insert(u"screenBrightness"_s, *brightness);
     return values;
 }
 
@@ -59,15 +59,15 @@ QVariantMap valuesOfUse() {
     const auto previous = expectation.previousForegroundDate();
     QVariantMap values{
         // Sunday comes first.
-        {u"timeWeekday"_qs, qint64(now.date().dayOfWeek() % 7 + 1)},
-        {u"timeHour"_qs, qint64(now.time().hour())},
-        {u"foregroundCount"_qs, expectation.foregroundCount()},
-        {u"timeForegroundSeconds"_qs, secondsSince(expectation.foregroundDate())},
-        {u"timeLaunchSeconds"_qs, secondsSince(expectation.launchDate())},
-        {u"timePreviousForegroundHours"_qs, previous ? secondsSince(*previous) / 3600 : Never},
+        {u"timeWeekday"_s, qint64(now.date().dayOfWeek() % 7 + 1)},
+        {u"timeHour"_s, qint64(now.time().hour())},
+        {u"foregroundCount"_s, expectation.foregroundCount()},
+        {u"timeForegroundSeconds"_s, secondsSince(expectation.foregroundDate())},
+        {u"timeLaunchSeconds"_s, secondsSince(expectation.launchDate())},
+        {u"timePreviousForegroundHours"_s, previous ? secondsSince(*previous) / 3600 : Never},
     };
-    if (const QVariant firstRun = Defaults::standard().value(u"FirstRunDate"_qs); isDate(firstRun))
-        values.insert(u"timeFirstRunDays"_qs, secondsSince(firstRun.value<Date>()) / (24 * 3600));
+    if (const QVariant firstRun = Defaults::standard().value(u"FirstRunDate"_s); isDate(firstRun))
+        values.insert(u"timeFirstRunDays"_s, secondsSince(firstRun.value<Date>()) / (24 * 3600));
     return values;
 }
 } // namespace
@@ -115,8 +115,8 @@ void KTAKExpectationObservation::init(const QString &factor) {
     const DeviceNumbers device = deviceNumbers();
     m_values.insert(
         {{factorKey, factor}, {identifierKey, QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper()},
-            {u"appVersion"_qs, device.appVersion}, {u"deviceType"_qs, device.type},
-            {u"osVersion"_qs, device.osVersion}});
+            {u"appVersion"_s, device.appVersion}, {u"deviceType"_s, device.type},
+            {u"osVersion"_s, device.osVersion}});
 }
 
 void KTAKExpectationObservation::populateWithCompletion(std::function<void(const Error &)> completion) {
@@ -130,17 +130,17 @@ void KTAKExpectationObservation::populateWithCompletion(std::function<void(const
             DispatchQueue::global()->async([values, answer] { answer(values()); });
         });
     gathering->ask([](const Gathering::Answer &answer) {
-        askForPowerSaving([answer](bool isSaving) { answer({{u"batteryLowPowerMode"_qs, isSaving}}); });
+        askForPowerSaving([answer](bool isSaving) { answer({{u"batteryLowPowerMode"_s, isSaving}}); });
     });
 
     const auto reachability =
         KTNSNetworkReachability::reachabilityForInternetConnection()->currentReachabilityStatus();
-    const Url service = KT_servicesURLWithPath(u"/"_qs);
-    const QString secondsKey = u"networkReachabilitySeconds"_qs;
-    m_values.insert({{u"networkReachability"_qs, qint64(reachability)}, {secondsKey, Never}});
+    const Url service = KT_servicesURLWithPath(u"/"_s);
+    const QString secondsKey = u"networkReachabilitySeconds"_s;
+    m_values.insert({{u"networkReachability"_s, qint64(reachability)}, {secondsKey, Never}});
     if (reachability != KTNSNetworkReachability::NotReachable && service)
         gathering->ask([=](const Gathering::Answer &answer) {
-            HttpRequest request{service, u"OPTIONS"_qs};
+            HttpRequest request{service, u"OPTIONS"_s};
             request.isSafeOnly = true;
             const double begin = MainLoop::shared().uptime();
             KTNSURLSessionService::sharedSession()->requestData(
@@ -165,14 +165,14 @@ void KTAKExpectationObservation::reportResult(bool result, double desirability) 
     if (m_state != State::WaitingForResult)
         return;
     m_state = State::HasResult;
-    m_values.insert({{u"result"_qs, result}, {u"resultDesirability"_qs, desirability},
-        {u"resultSeconds"_qs, qint64(-m_resultWaitingDate.secondsSinceNow())}});
+    m_values.insert({{u"result"_s, result}, {u"resultDesirability"_s, desirability},
+        {u"resultSeconds"_s, qint64(-m_resultWaitingDate.secondsSinceNow())}});
     if (m_resultHandler)
         m_resultHandler(sharedFrom(this));
 }
 
 bool KTAKExpectationObservation::result() const {
-    return m_values[u"result"_qs].toBool();
+    return m_values[u"result"_s].toBool();
 }
 
 QVariantMap KTAKExpectationObservation::dictionaryRepresentationWithOptions(unsigned options) const {

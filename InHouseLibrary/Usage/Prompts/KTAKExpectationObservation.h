@@ -6,7 +6,7 @@
 
 #include <QVariantMap>
 
-inline const QString KTAKExpectationErrorDomain = QStringLiteral("KTAKExpectationErrorDomain");
+inline const QString KTAKExpectationErrorDomain = u"KTAKExpectationErrorDomain"_s;
 
 /// The moment at which the user is to be asked for something: how the device and the program are being used
 /// then, and what the user has made of the question. Main thread only.

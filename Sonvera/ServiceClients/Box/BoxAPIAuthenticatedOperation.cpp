@@ -50,7 +50,7 @@ std::shared_ptr<HttpTransfer> BoxAPIAuthenticatedOperation::makeTransfer(Error *
             .timeoutSeconds = 180},
         .highestWantedStatus = 599,
         .logsIn = false};
-    options.request.headers.set(QStringLiteral("Authorization"), QStringLiteral("Bearer ") + m_accessToken);
+    options.request.headers.set(u"Authorization"_s, u"Bearer "_s + m_accessToken);
     prepare(&options);
     const auto self = sharedFrom(this);
     return HttpTransfer::create(options,
@@ -80,8 +80,8 @@ void BoxAPIAuthenticatedOperation::answered(const Error &error, const QByteArray
 }
 
 bool BoxAPIAuthenticatedOperation::isTokenRejected() const {
-    return m_response.status == 401 || m_response.headers.value(QStringLiteral("WWW-Authenticate"))
-                                           .contains(QStringLiteral("error=\"invalid_token\""));
+    return m_response.status == 401 ||
+           m_response.headers.value(u"WWW-Authenticate"_s).contains(u"error=\"invalid_token\""_s);
 }
 
 int BoxAPIAuthenticatedOperation::renewToken() {

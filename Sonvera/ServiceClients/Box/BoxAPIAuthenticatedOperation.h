@@ -6,7 +6,7 @@ class BoxOAuth2Session;
 
 struct BoxAPICall {
     Url URL;
-    QString HTTPMethod = QStringLiteral("GET");
+    QString HTTPMethod = u"GET"_s;
     /// Sent as JSON.
     QVariantMap body = {};
     QVariantMap queryStringParameters = {};

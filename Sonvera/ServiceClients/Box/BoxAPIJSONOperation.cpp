@@ -8,7 +8,7 @@ void BoxAPIJSONOperation::prepare(HttpTransferOptions *options) const {
     if (call().body.isEmpty())
         return;
     options->request.body = QJsonDocument::fromVariant(call().body).toJson(QJsonDocument::Compact);
-    options->request.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/json"));
+    options->request.headers.set(u"Content-Type"_s, u"application/json"_s);
 }
 
 void BoxAPIJSONOperation::processResponseData(const QByteArray &data, Error *error) {

@@ -7,7 +7,7 @@
 
 /// What a call of the service fails with, unless the way there has failed: the answer's HTTP status, or one
 /// of the following.
-inline const QString BoxClientErrorDomain = QStringLiteral("com.vexmora.Sonvera2.Box");
+inline const QString BoxClientErrorDomain = u"com.vexmora.Sonvera2.Box"_s;
 namespace BoxClientError {
 inline constexpr int
     /// A status that the service isn't known to answer with.
@@ -21,7 +21,7 @@ inline constexpr int
     TokenRejectedAgain = 20002;
 } // namespace BoxClientError
 /// In the user info of such errors: the service's own words, as a map.
-inline const QString BoxClientJSONErrorResponseKey = QStringLiteral("BoxClientJSONErrorResponse");
+inline const QString BoxClientJSONErrorResponseKey = u"BoxClientJSONErrorResponse"_s;
 
 /// One call of the service, made once. A queue starts it when all that it depends on has finished. May be
 /// used from any thread.

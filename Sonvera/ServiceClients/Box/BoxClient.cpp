@@ -8,7 +8,7 @@
 
 namespace {
 const QString itemFields =
-    QStringLiteral("type,name,size,created_at,content_created_at,modified_at,content_modified_at,etag");
+    u"type,name,size,created_at,content_created_at,modified_at,content_modified_at,etag"_s;
 constexpr int mostListed = 1000, mostFound = 200;
 /// The service finds no more.
 constexpr qint64 lastFound = 10000;
@@ -47,7 +47,7 @@ std::optional<CloudClient::Page> pageIn(
     if (!answer)
         return std::nullopt;
     const auto total = answer->totalCount();
-    if (!total || !isList(answer->rawResponseJSON().value(QStringLiteral("entries")))) {
+    if (!total || !isList(answer->rawResponseJSON().value(u"entries"_s))) {
         fail(error, Error::url(UrlError::CannotParseResponse));
         return std::nullopt;
     }
@@ -57,7 +57,7 @@ std::optional<CloudClient::Page> pageIn(
             if (const auto *const item = dynamic_cast<const BoxItem *>(model.get()))
                 page.items.append(fieldsOf(*item));
     // The service may take less for a page than it is asked for, and leave out items that it doesn't show.
-    const qint64 length = answer->rawResponseJSON().value(QStringLiteral("limit")).toLongLong();
+    const qint64 length = answer->rawResponseJSON().value(u"limit"_s).toLongLong();
     const qint64 next = offset + std::max<qint64>(std::min(length, limit), answer->numberOfEntries());
     if (next > offset && static_cast<double>(next) < *total)
         page.next = QString::number(next);
@@ -103,7 +103,7 @@ QVariantMap BoxClient::information(const QString &item, Error *error, const Prog
 std::optional<CloudClient::Items> BoxClient::children(
     const QString &folder, Error *error, const Progress &progress) {
     Items items;
-    QString next = QStringLiteral("0");
+    QString next = u"0"_s;
     do {
         const auto answer = m_calls->ask<BoxCollection>(
             [&](const auto &success, const auto &failure) {

@@ -256,8 +256,7 @@ private:
 /// "+0530"
 QString offsetText(int seconds) {
     const int minutes = std::abs(seconds) / 60;
-    return QStringLiteral("%1%2%3")
-        .arg(QChar(seconds < 0 ? u'-' : u'+'))
+    return u"%1%2%3"_s.arg(QChar(seconds < 0 ? u'-' : u'+'))
         .arg(minutes / 60, 2, 10, QChar(u'0'))
         .arg(minutes % 60, 2, 10, QChar(u'0'));
 }
@@ -266,7 +265,7 @@ QString offsetText(int seconds) {
 std::optional<BoxDateComponents> BoxISO8601DateFormatter::dateComponentsFromString(
     const QString &text, std::optional<QTimeZone> *timeZone, Range *range) const {
     if (!parsesStrictly && timeSeparator.isNull())
-        assertionFailure(QStringLiteral("Time separator must not be NUL."));
+        assertionFailure(u"Time separator must not be NUL."_s);
     Reader reader(text.toUtf8(), parsesStrictly, timeSeparator);
     const bool isRead = reader.read();
     if (timeZone)
@@ -298,24 +297,22 @@ std::optional<Date> BoxISO8601DateFormatter::dateFromString(
 QString BoxISO8601DateFormatter::stringFromDate(const Date &date, const QTimeZone &timeZone) const {
     const QDateTime moment = date.toDateTime().toTimeZone(timeZone);
     const QDate day = moment.date();
-    const auto digits = [](int number, int count) {
-        return QStringLiteral("%1").arg(number, count, 10, QChar(u'0'));
-    };
+    const auto digits = [](int number, int count) { return u"%1"_s.arg(number, count, 10, QChar(u'0')); };
     QString text;
     if (format == Format::Calendar) {
-        text = day.toString(QStringLiteral("yyyy-MM-dd"));
+        text = day.toString(u"yyyy-MM-dd"_s);
     } else if (format == Format::Ordinal) {
         text = digits(day.year(), 4) + u'-' + digits(day.dayOfYear(), 3);
     } else {
         int year = 0;
         const int week = day.weekNumber(&year);
-        text = QStringLiteral("%1-W%2-%3").arg(year).arg(digits(week, 2), digits(day.dayOfWeek(), 2));
+        text = u"%1-W%2-%3"_s.arg(year).arg(digits(week, 2), digits(day.dayOfWeek(), 2));
     }
     if (!includeTime)
         return text;
     const int offset = moment.offsetFromUtc();
-    const QString time = moment.time().toString(QStringLiteral("HH:mm:ss")).replace(u':', timeSeparator);
+    const QString time = moment.time().toString(u"HH:mm:ss"_s).replace(u':', timeSeparator);
     if (format == Format::Week)
         return text + time + offsetText(offset);
-    return text + u'T' + time + (std::abs(offset) < 60 ? QStringLiteral("Z") : offsetText(offset));
+    return text + u'T' + time + (std::abs(offset) < 60 ? u"Z"_s : offsetText(offset));
 }

@@ -56,12 +56,12 @@ std::unique_ptr<const BoxModel> BoxCollection::modelAtIndex(qsizetype index) con
     if (!isMap(entry))
         return nullptr;
     const QVariantMap fields = entry.toMap();
-    const QVariant type = fields.value(QStringLiteral("type"));
-    if (type == u"file"_qs)
+    const QVariant type = fields.value(u"type"_s);
+    if (type == u"file"_s)
         return std::make_unique<BoxFile>(fields, true);
-    if (type == u"folder"_qs)
+    if (type == u"folder"_s)
         return std::make_unique<BoxFolder>(fields, true);
-    if (type == u"web_link"_qs)
+    if (type == u"web_link"_s)
         return std::make_unique<BoxWebLink>(fields, true);
     return std::make_unique<BoxModel>(fields, true);
 }

@@ -7,7 +7,7 @@ void BoxOAuth2Session::init(const CloudAccess &access, const QString &APIBaseURL
     const std::shared_ptr<BoxAPIQueueManager> &queueManager) {
     m_access = access;
     m_login = access.login;
-    m_grantTokensURL = APIBaseURL + QStringLiteral("/oauth2/token");
+    m_grantTokensURL = APIBaseURL + u"/oauth2/token"_s;
     m_queueManager = queueManager;
 }
 

@@ -56,7 +56,7 @@ private:
 
     const DiskFile &m_source;
     const quint64 m_size, m_partSize;
-    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(QStringLiteral("digests"));
+    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(u"digests"_s);
     // The queue's while it has something to do.
     Sha1 m_whole;
     QList<QByteArray> m_parts;
@@ -92,7 +92,7 @@ std::optional<BoxFile> uploadInPieces(BoxCalls &calls, const DiskFile &source, c
         const HttpBodyPiece content = {.file = source.lastingPath(),
             .offset = static_cast<quint64>(offset),
             .length = static_cast<quint64>(length)};
-        const QString range = QStringLiteral("%1-%2/%3").arg(offset).arg(offset + length - 1).arg(size);
+        const QString range = u"%1-%2/%3"_s.arg(offset).arg(offset + length - 1).arg(size);
         const auto part = calls.transfer<QVariantMap>(
             [&](const auto &success) {
                 return calls.files().uploadPart(commit.sessionID, content, SHA1, range, success);

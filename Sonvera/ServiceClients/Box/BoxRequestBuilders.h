@@ -43,7 +43,7 @@ struct BoxFoldersRequestBuilder : BoxItemsRequestBuilder {
     BoxFoldersRequestBuilder() = default;
     /// For deleting a folder with its content.
     explicit BoxFoldersRequestBuilder(bool isRecursive) {
-        queryStringParameters[QStringLiteral("recursive")] = isRecursive;
+        queryStringParameters[u"recursive"_s] = isRecursive;
     }
     QVariantMap bodyParameters() const override;
 

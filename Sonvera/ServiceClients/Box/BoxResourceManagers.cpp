@@ -6,11 +6,9 @@
 #include <QJsonDocument>
 
 namespace {
-const QString get = QStringLiteral("GET"), post = QStringLiteral("POST"), put = QStringLiteral("PUT"),
-              del = QStringLiteral("DELETE");
-const QString files = QStringLiteral("files"), folders = QStringLiteral("folders"),
-              copy = QStringLiteral("copy"), content = QStringLiteral("content"),
-              trash = QStringLiteral("trash"), sessions = QStringLiteral("upload_sessions");
+const QString get = u"GET"_s, post = u"POST"_s, put = u"PUT"_s, del = u"DELETE"_s;
+const QString files = u"files"_s, folders = u"folders"_s, copy = u"copy"_s, content = u"content"_s,
+              trash = u"trash"_s, sessions = u"upload_sessions"_s;
 
 /// For calls that the service answers with nothing.
 BoxAPIResourceManager::Success<QVariantMap> tell(
@@ -34,8 +32,7 @@ auto withFileIn(const BoxAPIResourceManager::Success<BoxFile> &success) {
 }
 
 void setDigest(BoxAPIUploadOperation &operation, const QByteArray &SHA1) {
-    operation.headers.set(
-        QStringLiteral("Digest"), QStringLiteral("sha=") + QString::fromLatin1(SHA1.toBase64()));
+    operation.headers.set(u"Digest"_s, u"sha="_s + QString::fromLatin1(SHA1.toBase64()));
 }
 } // namespace
 
@@ -47,7 +44,7 @@ void BoxAPIResourceManager::init(const QString &APIBaseURL, const std::shared_pt
 }
 
 Url BoxAPIResourceManager::URLWithResource(const QString &baseURL, const Resource &resource) {
-    QString text = baseURL + (baseURL.endsWith(u'/') ? QString() : QStringLiteral("/")) + "2.0";
+    QString text = baseURL + (baseURL.endsWith(u'/') ? QString() : u"/"_s) + "2.0";
     for (const QString &part : resource)
         text += u'/' + percentEncoded(part, UrlCharacters::unreserved);
     return Url::fromString(text);
@@ -104,8 +101,8 @@ std::shared_ptr<BoxAPIDataOperation> BoxFilesResourceManager::downloadFileWithID
 std::shared_ptr<BoxAPIDataOperation> BoxFilesResourceManager::thumbnailForFileWithID(
     const QString &ID, const QString &outputFile, int thumbnailSize) const {
     const auto operation =
-        make<BoxAPIDataOperation>(BoxAPICall{URLWithResource({files, ID, QStringLiteral("thumbnail.png")}),
-                                      get, {}, {{"min_height", thumbnailSize}, {"min_width", thumbnailSize}}},
+        make<BoxAPIDataOperation>(BoxAPICall{URLWithResource({files, ID, u"thumbnail.png"_s}), get, {},
+                                      {{"min_height", thumbnailSize}, {"min_width", thumbnailSize}}},
             session());
     operation->fileID = ID;
     operation->outputFile = outputFile;
@@ -118,8 +115,8 @@ std::shared_ptr<BoxAPIUploadOperation> BoxFilesResourceManager::sendForm(const U
     const auto operation = make<BoxAPIMultipartToJSONOperation>(
         BoxAPICall{url, post, {}, builder.queryStringParameters}, session());
     operation->setFormPieces(
-        {{QStringLiteral("attributes"), {.bytes = compactJSON(builder.uploadAttributes(isNewVersion))}},
-            {QStringLiteral("file"), contents.content, builder.name, contents.MIMEType}});
+        {{u"attributes"_s, {.bytes = compactJSON(builder.uploadAttributes(isNewVersion))}},
+            {u"file"_s, contents.content, builder.name, contents.MIMEType}});
     operation->success = withFileIn(success);
     return operation;
 }
@@ -157,8 +154,8 @@ std::shared_ptr<BoxAPIUploadOperation> BoxFilesResourceManager::uploadPart(const
         BoxAPICall{uploadURLWithResource({files, sessions, sessionID}), put}, session());
     operation->body = {part};
     setDigest(*operation, SHA1);
-    operation->headers.set(QStringLiteral("Content-Range"), QStringLiteral("bytes ") + range);
-    operation->headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/octet-stream"));
+    operation->headers.set(u"Content-Range"_s, u"bytes "_s + range);
+    operation->headers.set(u"Content-Type"_s, u"application/octet-stream"_s);
     operation->success = [success](const QVariantMap &JSON) { success(JSON["part"].toMap()); };
     return operation;
 }
@@ -166,16 +163,14 @@ std::shared_ptr<BoxAPIUploadOperation> BoxFilesResourceManager::uploadPart(const
 std::shared_ptr<BoxAPIUploadOperation> BoxFilesResourceManager::commitUploadSession(
     const BoxUploadCommit &commit, const Success<BoxFile> &success) const {
     const auto operation = make<BoxAPIUploadOperation>(
-        BoxAPICall{
-            uploadURLWithResource({files, sessions, commit.sessionID, QStringLiteral("commit")}), post},
-        session());
+        BoxAPICall{uploadURLWithResource({files, sessions, commit.sessionID, u"commit"_s}), post}, session());
     QVariantMap attributes = commit.builder.uploadAttributes(commit.isNewVersion);
     // The session knows these.
-    attributes.remove(QStringLiteral("name"));
-    attributes.remove(QStringLiteral("parent"));
+    attributes.remove(u"name"_s);
+    attributes.remove(u"parent"_s);
     operation->body = {{.bytes = compactJSON({{"parts", commit.parts}, {"attributes", attributes}})}};
     setDigest(*operation, commit.SHA1);
-    operation->headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/json"));
+    operation->headers.set(u"Content-Type"_s, u"application/json"_s);
     operation->success = withFileIn(success);
     return operation;
 }
@@ -194,9 +189,8 @@ BoxAPIResourceManager::Operation BoxFoldersResourceManager::createFolder(
 BoxAPIResourceManager::Operation BoxFoldersResourceManager::folderItemsWithID(const QString &ID,
     const BoxAPIRequestBuilder &builder, const Success<BoxCollection> &success,
     const BoxFailureBlock &failure) const {
-    return send(
-        {URLWithResource({folders, ID, QStringLiteral("items")}), get, {}, builder.queryStringParameters},
-        success, failure);
+    return send({URLWithResource({folders, ID, u"items"_s}), get, {}, builder.queryStringParameters}, success,
+        failure);
 }
 
 BoxAPIResourceManager::Operation BoxFoldersResourceManager::searchFolderItems(const BoxSearch &search,
@@ -206,12 +200,12 @@ BoxAPIResourceManager::Operation BoxFoldersResourceManager::searchFolderItems(co
     if (!search.query.isEmpty())
         parameters["query"] = search.query;
     if (search.matchOnlyFilenames)
-        parameters["content_types"] = QStringLiteral("name");
+        parameters["content_types"] = u"name"_s;
     if (!search.fileExtensions.isEmpty())
         parameters["file_extensions"] = search.fileExtensions.join(u',');
     if (!search.ancestorID.isEmpty())
         parameters["ancestor_folder_ids"] = search.ancestorID;
-    return send({URLWithResource({QStringLiteral("search")}), get, {}, parameters}, success, failure);
+    return send({URLWithResource({u"search"_s}), get, {}, parameters}, success, failure);
 }
 
 BoxAPIResourceManager::Operation BoxFoldersResourceManager::folderInfoFromTrashWithID(const QString &ID,

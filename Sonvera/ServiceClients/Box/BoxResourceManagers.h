@@ -83,7 +83,7 @@ struct BoxUploadCommit {
 class BoxFilesResourceManager : public BoxItemsResourceManager {
 public:
     BoxFilesResourceManager()
-        : BoxItemsResourceManager(QStringLiteral("files")) {}
+        : BoxItemsResourceManager(u"files"_s) {}
     /// Without the version.
     void setUploadBaseURL(const QString &url) { m_uploadBaseURL = url; }
 
@@ -137,7 +137,7 @@ struct BoxSearch {
 class BoxFoldersResourceManager : public BoxItemsResourceManager {
 public:
     BoxFoldersResourceManager()
-        : BoxItemsResourceManager(QStringLiteral("folders")) {}
+        : BoxItemsResourceManager(u"folders"_s) {}
 
     Operation createFolder(const BoxFoldersRequestBuilder &builder, const Success<BoxFolder> &success,
         const BoxFailureBlock &failure) const;

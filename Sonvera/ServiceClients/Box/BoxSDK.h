@@ -6,10 +6,10 @@
 
 struct BoxAddresses {
     // Without the version.
-    QString api = QStringLiteral("https://api.box.com");
-    QString upload = QStringLiteral("https://upload.box.com/api");
+    QString api = u"https://api.box.com"_s;
+    QString upload = u"https://upload.box.com/api"_s;
     /// Where users sign in.
-    QString account = QStringLiteral("https://account.box.com");
+    QString account = u"https://account.box.com"_s;
 };
 
 /// All that the calls of one account need.

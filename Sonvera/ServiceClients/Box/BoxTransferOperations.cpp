@@ -5,8 +5,8 @@
 namespace {
 /// As browsers write names in a form's headers, which a quote or line break would end.
 QString quoted(QString name) {
-    name.replace(u'"', QStringLiteral("%22"));
-    name.replace(u'\r', QStringLiteral("%0D")).replace(u'\n', QStringLiteral("%0A"));
+    name.replace(u'"', u"%22"_s);
+    name.replace(u'\r', u"%0D"_s).replace(u'\n', u"%0A"_s);
     return u'"' + name + u'"';
 }
 } // namespace
@@ -23,11 +23,11 @@ void BoxAPIUploadOperation::prepare(HttpTransferOptions *options) const {
 }
 
 QByteArray BoxAPIMultipartPiece::headersData() const {
-    QString text = QStringLiteral("Content-Disposition: form-data; name=") + quoted(fieldName);
+    QString text = u"Content-Disposition: form-data; name="_s + quoted(fieldName);
     if (!filename.isNull())
-        text += QStringLiteral("; filename=") + quoted(filename);
+        text += u"; filename="_s + quoted(filename);
     if (!MIMEType.isEmpty())
-        text += QStringLiteral("\r\nContent-Type: ") + MIMEType;
+        text += u"\r\nContent-Type: "_s + MIMEType;
     return text.toUtf8() + "\r\n\r\n";
 }
 
@@ -41,6 +41,5 @@ void BoxAPIMultipartToJSONOperation::setFormPieces(const QList<BoxAPIMultipartPi
         between = "\r\n--" + boundary + "\r\n";
     }
     body.append({.bytes = "\r\n--" + boundary + "--\r\n"});
-    headers.set(QStringLiteral("Content-Type"),
-        QStringLiteral("multipart/form-data; boundary=") + QString::fromLatin1(boundary));
+    headers.set(u"Content-Type"_s, u"multipart/form-data; boundary="_s + QString::fromLatin1(boundary));
 }

@@ -4,7 +4,7 @@
 
 std::optional<bool> EDAMUserStoreClient::checkVersion(
     const QString &clientName, Error *error, const Progress &progress) const {
-    const QVariant result = m_caller.call(QStringLiteral("checkVersion"),
+    const QVariant result = m_caller.call(u"checkVersion"_s,
         {{&Edam::text, clientName}, {&Edam::int16, Edam::majorVersion}, {&Edam::int16, Edam::minorVersion}},
         Edam::boolean, error, progress);
     return result.isValid() ? std::optional(result.toBool()) : std::nullopt;
@@ -13,7 +13,6 @@ std::optional<bool> EDAMUserStoreClient::checkVersion(
 QString EDAMUserStoreClient::getNoteStoreUrl(
     const QString &authenticationToken, Error *error, const Progress &progress) const {
     return m_caller
-        .call(QStringLiteral("getNoteStoreUrl"), {{&Edam::text, authenticationToken}}, Edam::text, error,
-            progress)
+        .call(u"getNoteStoreUrl"_s, {{&Edam::text, authenticationToken}}, Edam::text, error, progress)
         .toString();
 }

@@ -6,25 +6,25 @@
 #include "Platform/Settings/Defaults.h"
 
 namespace {
-const QString settingsKey = QStringLiteral("EvernoteCredentials");
-const QString storeKey = QStringLiteral("store");
+const QString settingsKey = u"EvernoteCredentials"_s;
+const QString storeKey = u"store"_s;
 
 Secrets::Attributes attributesOfHost(const QString &host) {
-    return {{QStringLiteral("class"), QStringLiteral("generic")}, {QStringLiteral("service"), host}};
+    return {{u"class"_s, u"generic"_s}, {u"service"_s, host}};
 }
 
 Secrets::Attributes attributesOf(const ENCredentials &credentials) {
     Secrets::Attributes attributes = attributesOfHost(credentials.host());
-    attributes.insert(QStringLiteral("account"), credentials.edamUserId());
+    attributes.insert(u"account"_s, credentials.edamUserId());
     return attributes;
 }
 
 bool isReached(Secrets::Result result, const char *message, Error *error) {
     if (result != Secrets::Result::Unreachable)
         return true;
-    const Error reason(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-        localizedText(QStringLiteral("Evernote-KeyringUnreachable")));
-    KTNSLogger::loggerForIdentifier(QStringLiteral("Evernote"))
+    const Error reason(
+        CocoaErrorDomain, CocoaError::FileReadNoPermission, localizedText(u"Evernote-KeyringUnreachable"_s));
+    KTNSLogger::loggerForIdentifier(u"Evernote"_s)
         ->error(message, reason.localizedDescription(), reason.code());
     return fail(error, reason);
 }
@@ -39,10 +39,10 @@ QString ENCredentials::authenticationToken(Secrets &secrets, Error *error) const
 }
 
 void ENCredentials::encodeWith(ArchiveEncoder &encoder) const {
-    encoder.encode(m_host, QStringLiteral("host"));
-    encoder.encode(m_edamUserId, QStringLiteral("edamUserId"));
-    encoder.encode(m_noteStoreUrl, QStringLiteral("noteStoreUrl"));
-    encoder.encode(m_webApiUrlPrefix, QStringLiteral("webApiUrlPrefix"));
+    encoder.encode(m_host, u"host"_s);
+    encoder.encode(m_edamUserId, u"edamUserId"_s);
+    encoder.encode(m_noteStoreUrl, u"noteStoreUrl"_s);
+    encoder.encode(m_webApiUrlPrefix, u"webApiUrlPrefix"_s);
 }
 
 bool ENCredentials::initWith(ArchiveDecoder &decoder) {
@@ -52,8 +52,8 @@ bool ENCredentials::initWith(ArchiveDecoder &decoder) {
 }
 
 std::shared_ptr<ENCredentialStore> ENCredentialStore::loadCredentialStore() {
-    const QVariant root = KeyedArchive::unarchive(Defaults::standard().data(settingsKey),
-        {QStringLiteral("ENCredentialStore"), QStringLiteral("ENCredentials")});
+    const QVariant root = KeyedArchive::unarchive(
+        Defaults::standard().data(settingsKey), {u"ENCredentialStore"_s, u"ENCredentials"_s});
     const auto store = objectOf<ENCredentialStore>(root);
     return store ? store : make<ENCredentialStore>();
 }
@@ -110,7 +110,7 @@ bool ENCredentialStore::initWith(ArchiveDecoder &decoder) {
 void registerCredentialClasses() {
     ClassRegistry &registry = ClassRegistry::shared();
     registry.add(
-        QStringLiteral("ENCredentials"), [] { return make<ENCredentials>(); }, Archivable::purpose);
+        u"ENCredentials"_s, [] { return make<ENCredentials>(); }, Archivable::purpose);
     registry.add(
-        QStringLiteral("ENCredentialStore"), [] { return make<ENCredentialStore>(); }, Archivable::purpose);
+        u"ENCredentialStore"_s, [] { return make<ENCredentialStore>(); }, Archivable::purpose);
 }

@@ -26,7 +26,7 @@ public:
     /// Null when there is none; also, then with an error, when the secrets can't be asked.
     QString authenticationToken(Secrets &secrets, Error *error) const;
 
-    QString archivedClassName() const override { return QStringLiteral("ENCredentials"); }
+    QString archivedClassName() const override { return u"ENCredentials"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
 
@@ -53,7 +53,7 @@ public:
     /// can't be removed stay.
     bool clearAllCredentials(const QString &host, Secrets &secrets, Error *error);
 
-    QString archivedClassName() const override { return QStringLiteral("ENCredentialStore"); }
+    QString archivedClassName() const override { return u"ENCredentialStore"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override;
     bool initWith(ArchiveDecoder &decoder) override;
 

@@ -21,8 +21,7 @@ QString textForPause(qint64 seconds) {
 }
 
 QString textForCode(qint64 code, const QVariantMap &exception) {
-    const QString parameter =
-        exception.value(QStringLiteral("parameter"), exception.value(QStringLiteral("message"))).toString();
+    const QString parameter = exception.value(u"parameter"_s, exception.value(u"message"_s)).toString();
     switch (code) {
     case EDAMError::PermissionDenied:
         return localizedText("Evernote-PermissionDenied");
@@ -43,7 +42,7 @@ QString textForCode(qint64 code, const QVariantMap &exception) {
     case EDAMError::EnmlValidation:
         return format(localizedText("Evernote-BadMarkup"), parameter);
     case EDAMError::RateLimitReached:
-        return textForPause(exception.value(QStringLiteral("rateLimitDuration")).toLongLong());
+        return textForPause(exception.value(u"rateLimitDuration"_s).toLongLong());
     default:
         break;
     }
@@ -54,25 +53,24 @@ QString textForCode(qint64 code, const QVariantMap &exception) {
 Error errorFromRefusal(const QString &callName, const QVariantMap &answer) {
     for (const char *kind : {"user", "system"}) {
         const QVariantMap exception = answer.value(QString::fromLatin1(kind)).toMap();
-        const qint64 code = exception.value(QStringLiteral("errorCode")).toLongLong();
+        const qint64 code = exception.value(u"errorCode"_s).toLongLong();
         if (!exception.isEmpty())
             return Error(EDAMErrorDomain, code, textForCode(code, exception), exception);
     }
-    if (answer.contains(QStringLiteral("notFound")))
+    if (answer.contains(u"notFound"_s))
         return Error(EDAMErrorDomain, EDAMError::NotFound, localizedText("Evernote-NotFound"),
-            answer.value(QStringLiteral("notFound")).toMap());
-    return errorFromFailure({{QStringLiteral("type"), missingResult},
-        {QStringLiteral("message"), callName + QStringLiteral(" failed: unknown result")}});
+            answer.value(u"notFound"_s).toMap());
+    return errorFromFailure(
+        {{u"type"_s, missingResult}, {u"message"_s, callName + u" failed: unknown result"_s}});
 }
 
 Error errorFromFailure(const QVariantMap &failure) {
     static const char *const names[] = {"Unknown", "Unknown method", "Invalid message type",
         "Wrong method name", "Bad sequence ID", "Missing result"};
-    const qint64 type = failure.value(QStringLiteral("type")).toLongLong();
+    const qint64 type = failure.value(u"type"_s).toLongLong();
     const char *name = names[type > 0 && type < qint64(std::size(names)) ? type : 0];
     return Error(EDAMErrorDomain, EDAMError::NoAnswer,
-        QString::fromLatin1(name) + QStringLiteral(": ") +
-            failure.value(QStringLiteral("message")).toString());
+        QString::fromLatin1(name) + u": "_s + failure.value(u"message"_s).toString());
 }
 
 Error errorForUnreadableReply() {

@@ -26,8 +26,8 @@ void EvernoteSession::authenticate(const OpenPage &openPage, const Completion &c
         return !value.isEmpty() && value != QLatin1StringView(placeholder);
     };
     if (!isSet(m_service.consumerKey, "your key") || !isSet(m_service.consumerSecret, "your secret"))
-        throw Exception(QStringLiteral("Invalid EvernoteSession"),
-            QStringLiteral("Please use a valid consumerKey and consumerSecret."));
+        throw Exception(
+            u"Invalid EvernoteSession"_s, u"Please use a valid consumerKey and consumerSecret."_s);
     m_completion = completion;
     const auto next = postedWhileAlive(this, [turn = m_turn, openPage](EvernoteSession &self,
                                                  const Error &error, const std::optional<Login> &login) {

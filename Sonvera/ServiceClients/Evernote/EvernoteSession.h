@@ -16,7 +16,7 @@ public:
 
     /// What the service tells before one knows where a user's notes are.
     EDAMUserStoreClient userStore() const {
-        return EDAMUserStoreClient(Url::fromString(m_service.address(QStringLiteral("/edam/user"))));
+        return EDAMUserStoreClient(Url::fromString(m_service.address(u"/edam/user"_s)));
     }
 
     void setHost(const QString &host, const QString &consumerKey, const QString &consumerSecret) override;
@@ -41,7 +41,7 @@ private:
     int m_turn = 0;
 
     Secrets *m_secrets = nullptr;
-    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(QStringLiteral("EvernoteSession"));
+    const std::shared_ptr<DispatchQueue> m_queue = DispatchQueue::serial(u"EvernoteSession"_s);
     // On the queue.
     std::shared_ptr<ENCredentialStore> m_credentialStore;
     /// What is stored then only waits to be removed.

@@ -11,19 +11,19 @@ struct EvernoteSignIn::Question {
 
     bool isAnsweredBy(const Fields &fields) {
         const std::lock_guard lock(mutex);
-        return !token.isEmpty() && fields.value(QStringLiteral("oauth_token")) == token;
+        return !token.isEmpty() && fields.value(u"oauth_token"_s) == token;
     }
 };
 
 namespace {
 Error failure(EvernoteSessionError::Code code) {
-    return Error(EvernoteSessionErrorDomain, code, localizedText(QStringLiteral("Evernote-SignInFailed")));
+    return Error(EvernoteSessionErrorDomain, code, localizedText(u"Evernote-SignInFailed"_s));
 }
 } // namespace
 
 QString EvernoteSignIn::Service::address(const QString &path) const {
-    const QString plain = QStringLiteral("http://") + host + path;
-    return isSafeServer(Url::fromString(plain)) ? plain : QStringLiteral("https://") + host + path;
+    const QString plain = u"http://"_s + host + path;
+    return isSafeServer(Url::fromString(plain)) ? plain : u"https://"_s + host + path;
 }
 
 EvernoteSignIn::Fields EvernoteSignIn::fieldsInText(const QString &text) {
@@ -53,8 +53,8 @@ void EvernoteSignIn::begin() {
     m_question = std::make_shared<Question>();
     Error error;
     m_return = BrowserReturn::open(
-        {.farewell = localizedText(QStringLiteral("Account-SignedInInBrowser")),
-            .notExpected = localizedText(QStringLiteral("Account-SignInNotExpected"))},
+        {.farewell = localizedText(u"Account-SignedInInBrowser"_s),
+            .notExpected = localizedText(u"Account-SignInNotExpected"_s)},
         [question = m_question](const Fields &fields) { return question->isAnsweredBy(fields); },
         whileAlive(
             this, [](EvernoteSignIn &self, const Error &reason,
@@ -62,11 +62,11 @@ void EvernoteSignIn::begin() {
         &error);
     if (!m_return)
         return MainLoop::shared().post(whileAlive(this, [error](EvernoteSignIn &self) { self.end(error); }));
-    askForToken(QStringLiteral("oauth_callback"), m_return->address(), {});
+    askForToken(u"oauth_callback"_s, m_return->address(), {});
 }
 
 void EvernoteSignIn::askForToken(const QString &name, const QString &value, const QString &token) {
-    const OAuthRequest request = {.address = m_service.address(QStringLiteral("/oauth")),
+    const OAuthRequest request = {.address = m_service.address(u"/oauth"_s),
         .parameters = {{name, value}},
         .consumerKey = m_service.consumerKey,
         .consumerSecret = m_service.consumerSecret,
@@ -88,9 +88,9 @@ void EvernoteSignIn::answerCame(const Error &error, int status, const QByteArray
         return end(error);
     const QString text = QString::fromUtf8(data);
     const Fields fields = fieldsInText(text);
-    const QString token = fields.value(QStringLiteral("oauth_token"));
+    const QString token = fields.value(u"oauth_token"_s);
     if (status != 200) {
-        const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("Evernote"));
+        const auto logger = KTNSLogger::loggerForIdentifier(u"Evernote"_s);
         logger->error("Received error HTTP response code: %d", status);
         // Never a token.
         if (!text.contains(u"oauth_token"))
@@ -99,13 +99,13 @@ void EvernoteSignIn::answerCame(const Error &error, int status, const QByteArray
     }
     if (token.isEmpty())
         return end(failure(EvernoteSessionError::BadAnswer));
-    if (fields.contains(QStringLiteral("oauth_callback_confirmed"))) {
-        m_tokenSecret = fields.value(QStringLiteral("oauth_token_secret"));
+    if (fields.contains(u"oauth_callback_confirmed"_s)) {
+        m_tokenSecret = fields.value(u"oauth_token_secret"_s);
         {
             const std::lock_guard lock(m_question->mutex);
             m_question->token = token;
         }
-        return m_openPage(Url::fromString(m_service.address(QStringLiteral("/OAuth.action?oauth_token=")) +
+        return m_openPage(Url::fromString(m_service.address(u"/OAuth.action?oauth_token="_s) +
                                           percentEncoded(token, UrlCharacters::unreserved)));
     }
     for (const char *name : {"edam_noteStoreUrl", "edam_userId", "edam_webApiUrlPrefix"})
@@ -115,11 +115,11 @@ void EvernoteSignIn::answerCame(const Error &error, int status, const QByteArray
 }
 
 void EvernoteSignIn::browserReturned(const Fields &fields) {
-    const QString verifier = fields.value(QStringLiteral("oauth_verifier"));
+    const QString verifier = fields.value(u"oauth_verifier"_s);
     // Who refuses comes back without it.
     if (verifier.isEmpty())
         return end({});
-    askForToken(QStringLiteral("oauth_verifier"), verifier, fields.value(QStringLiteral("oauth_token")));
+    askForToken(u"oauth_verifier"_s, verifier, fields.value(u"oauth_token"_s));
 }
 
 void EvernoteSignIn::end(const Error &error, const Fields &fields) {

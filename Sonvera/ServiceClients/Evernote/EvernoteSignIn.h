@@ -4,7 +4,7 @@
 #include "Platform/Network/HttpTransfer.h"
 #include "Platform/Optional/NoteSession.h"
 
-inline const QString EvernoteSessionErrorDomain = QStringLiteral("com.vexmora.EvernoteSession");
+inline const QString EvernoteSessionErrorDomain = u"com.vexmora.EvernoteSession"_s;
 namespace EvernoteSessionError {
 enum Code : qint64 {
     /// The answer lacks what it should bring.

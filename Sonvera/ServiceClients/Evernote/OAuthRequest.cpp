@@ -23,7 +23,7 @@ QString normalized(const QString &address) {
     const Url url = Url::fromString(address);
     const QString scheme = url.scheme().toLower();
     const int usualPort = scheme == u"https" ? 443 : 80;
-    QString result = scheme + QStringLiteral("://") + url.encodedHost().toLower();
+    QString result = scheme + u"://"_s + url.encodedHost().toLower();
     if (url.port() >= 0 && url.port() != usualPort)
         result += u':' + QString::number(url.port());
     return result + url.encodedPath();
@@ -42,27 +42,23 @@ HttpRequest OAuthRequest::signedRequest() const {
     QMap<QString, QString> query, header;
     for (const auto &[name, value] : parameters.asKeyValueRange())
         query.insert(encoded(name), encoded(value));
-    header = {{QStringLiteral("oauth_consumer_key"), encoded(consumerKey)},
-        {QStringLiteral("oauth_nonce"), encoded(nonce)},
-        {QStringLiteral("oauth_signature_method"), QStringLiteral("HMAC-SHA1")},
-        {QStringLiteral("oauth_timestamp"), timestamp},
-        {QStringLiteral("oauth_version"), QStringLiteral("1.0")}};
+    header = {{u"oauth_consumer_key"_s, encoded(consumerKey)}, {u"oauth_nonce"_s, encoded(nonce)},
+        {u"oauth_signature_method"_s, u"HMAC-SHA1"_s}, {u"oauth_timestamp"_s, timestamp},
+        {u"oauth_version"_s, u"1.0"_s}};
     if (!token.isNull())
-        header.insert(QStringLiteral("oauth_token"), encoded(token));
+        header.insert(u"oauth_token"_s, encoded(token));
 
     QMap<QString, QString> all = query;
     all.insert(header);
-    const QString text = QStringLiteral("GET&") + encoded(normalized(address)) + u'&' +
-                         encoded(joined(all, QStringLiteral("%1=%2"), QStringLiteral("&")));
+    const QString text =
+        u"GET&"_s + encoded(normalized(address)) + u'&' + encoded(joined(all, u"%1=%2"_s, u"&"_s));
     const QString key = encoded(consumerSecret) + u'&' + encoded(tokenSecret);
     const QByteArray signature =
         QMessageAuthenticationCode::hash(text.toUtf8(), key.toUtf8(), QCryptographicHash::Sha1);
-    header.insert(QStringLiteral("oauth_signature"), encoded(QString::fromLatin1(signature.toBase64())));
+    header.insert(u"oauth_signature"_s, encoded(QString::fromLatin1(signature.toBase64())));
 
     HttpRequest request = {
-        .url = Url::fromString(address + u'?' + joined(query, QStringLiteral("%1=%2"), QStringLiteral("&"))),
-        .isSafeOnly = true};
-    request.headers.set(QStringLiteral("Authorization"),
-        QStringLiteral("OAuth ") + joined(header, QStringLiteral("%1=\"%2\""), QStringLiteral(", ")));
+        .url = Url::fromString(address + u'?' + joined(query, u"%1=%2"_s, u"&"_s)), .isSafeOnly = true};
+    request.headers.set(u"Authorization"_s, u"OAuth "_s + joined(header, u"%1=\"%2\""_s, u", "_s));
     return request;
 }

@@ -7,13 +7,11 @@
 #include "Platform/Optional/EDAMNoteStore.h"
 
 bool THTTPClient::flush(Error *error, const std::shared_ptr<PlatformProgress> &progress) {
-    HttpRequest request = {
-        .url = m_url, .method = QStringLiteral("POST"), .timeoutSeconds = double(m_timeout)};
-    request.headers.set(QStringLiteral("Content-Type"), QStringLiteral("application/x-thrift"));
-    request.headers.set(QStringLiteral("Accept"), QStringLiteral("application/x-thrift"));
-    request.headers.set(QStringLiteral("User-Agent"),
-        m_userAgent.isNull() ? QStringLiteral("Cocoa/THTTPClient") : m_userAgent);
-    request.headers.set(QStringLiteral("Connection"), QStringLiteral("close"));
+    HttpRequest request = {.url = m_url, .method = u"POST"_s, .timeoutSeconds = double(m_timeout)};
+    request.headers.set(u"Content-Type"_s, u"application/x-thrift"_s);
+    request.headers.set(u"Accept"_s, u"application/x-thrift"_s);
+    request.headers.set(u"User-Agent"_s, m_userAgent.isNull() ? u"Cocoa/THTTPClient"_s : m_userAgent);
+    request.headers.set(u"Connection"_s, u"close"_s);
     // The body holds the right to the account.
     request.isSafeOnly = true;
 
@@ -61,7 +59,7 @@ bool THTTPClient::flush(Error *error, const std::shared_ptr<PlatformProgress> &p
                                format(localizedText("Bad response from HTTP server: %ld"), outcome->status)));
     if (outcome->error)
         return fail(error, Error(EDAMErrorDomain, EDAMError::NoAnswer,
-                               localizedText("Could not make HTTP request") + QStringLiteral(": ") +
+                               localizedText("Could not make HTTP request") + u": "_s +
                                    outcome->error.localizedDescription())
                                .withUnderlying(outcome->error));
     m_responseData = outcome->data;

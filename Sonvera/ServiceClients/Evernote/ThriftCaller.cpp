@@ -29,7 +29,7 @@ QVariant ThriftCaller::call(const QString &name, const QList<Argument> &argument
     ThriftReader reader(transport.responseData());
     const bool hasFailed = reader.readMessage() == ThriftReader::Message::Exception;
     const QVariantMap answer = reader.read(hasFailed ? failure : Thrift::record(answerFields)).toMap();
-    const QVariant result = answer.value(QStringLiteral("success"));
+    const QVariant result = answer.value(u"success"_s);
     if (!reader.ok())
         fail(error, errorForUnreadableReply());
     else if (hasFailed)

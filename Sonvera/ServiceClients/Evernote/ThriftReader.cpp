@@ -48,7 +48,7 @@ QVariant ThriftReader::read(const ThriftType &type) {
     case ThriftType::Bytes: {
         const QByteArrayView bytes = readBytes();
         // An empty one isn't null.
-        return type.isText ? QVariant(QStringLiteral("") + QString::fromUtf8(bytes))
+        return type.isText ? QVariant(u""_s + QString::fromUtf8(bytes))
                            : QVariant(bytes.isEmpty() ? QByteArray("") : bytes.toByteArray());
     }
     case ThriftType::Record:

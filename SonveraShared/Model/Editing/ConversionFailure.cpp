@@ -4,8 +4,8 @@
 #include "Platform/Kernel/Format.h"
 
 UserAlert conversionFailure(const QString &memoTitle, const QString &reason) {
-    QString message = format(localizedText(QStringLiteral("CreatingCopyFailedAlertViewMSG")), memoTitle);
+    QString message = format(localizedText(u"CreatingCopyFailedAlertViewMSG"_s), memoTitle);
     if (!reason.isEmpty())
         message += u'\n' + reason;
-    return {localizedText(QStringLiteral("CreatingCopyFailedAlertViewTitle")), message, {}};
+    return {localizedText(u"CreatingCopyFailedAlertViewTitle"_s), message, {}};
 }

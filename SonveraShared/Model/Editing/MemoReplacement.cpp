@@ -215,8 +215,8 @@ bool MemoReplacement::holdFile(Error *error) {
 bool MemoReplacement::refuseChangedSound(Error *error) {
     m_memo->fileLock()->whenFree(
         [memo = m_memo] { memo->hydrateFromCurrentURLIfNeededForFileModificationDate({}); });
-    return fail(error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown,
-                           localizedText(QStringLiteral("Convert-Changed"))));
+    return fail(
+        error, Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Convert-Changed"_s)));
 }
 
 bool MemoReplacement::copySources(Error *error) {
@@ -506,7 +506,7 @@ void MemoReplacement::moveNotes() {
 
 void MemoReplacement::removeCutPictures(const QString &formerName) {
     // A WAV file names its pictures itself, and may come back from the trash.
-    if (formerName.endsWith(QStringLiteral(".wav"), Qt::CaseInsensitive) &&
+    if (formerName.endsWith(u".wav"_s, Qt::CaseInsensitive) &&
         KTNSFileManagerTrash::defaultManager()->trashEnabled())
         return;
     const QStringList pictures = picturesOf(m_former.bookmarks);
@@ -528,7 +528,7 @@ void MemoReplacement::moveToCloud() {
     if (!MemoFolders::useiCloud() || m_memo->moveToFolder(m_hold, true, &problem))
         return;
     const QString beneath = problem.underlying().localizedDescription();
-    UserAlert alert = UserAlert::ofFailure(localizedText(QStringLiteral("iCloud")), problem);
+    UserAlert alert = UserAlert::ofFailure(localizedText(u"iCloud"_s), problem);
     if (!beneath.isEmpty() && UserAlert::remedyFor(problem).isEmpty())
         alert.message += u'\n' + beneath;
     alert.present();

@@ -18,7 +18,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     }
     m_isUnnoted = !options.recordingOwnsFiles;
     const auto progress = KTNSProgress::progress();
-    progress->setName(::format(localizedText(QStringLiteral("ConvertingMemo")), title()));
+    progress->setName(::format(localizedText(u"ConvertingMemo"_s), title()));
     progress->setCancelable(true);
     // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
     const auto work = progress->addSyncSubprogress();
@@ -64,20 +64,20 @@ void Recording::showMergeFailure(
     if (!options.canConvertPartially && isUnreadable && !hasGone &&
         !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
         options.canConvertPartially = true;
-        alert.actions.append({localizedText(QStringLiteral("Button-KeepConverting")),
-            [self = sharedFrom(this), ranges, options] {
-                if (options.recordingOwnsFiles) {
-                    self->mergeRecordingDescriptions(ranges, options);
-                    return;
-                }
-                // The memo has gone from the list.
-                const auto list = self->recordingList();
-                const auto next =
-                    list ? list->addRecordingMergingRecordingDescriptions(ranges, options, self->title())
-                         : nullptr;
-                if (next)
-                    next->setTags(self->tags());
-            }});
+        alert.actions.append(
+            {localizedText(u"Button-KeepConverting"_s), [self = sharedFrom(this), ranges, options] {
+                 if (options.recordingOwnsFiles) {
+                     self->mergeRecordingDescriptions(ranges, options);
+                     return;
+                 }
+                 // The memo has gone from the list.
+                 const auto list = self->recordingList();
+                 const auto next =
+                     list ? list->addRecordingMergingRecordingDescriptions(ranges, options, self->title())
+                          : nullptr;
+                 if (next)
+                     next->setTags(self->tags());
+             }});
     }
     alert.present();
 }
@@ -104,9 +104,6 @@ void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &
 }
 
 KTNSProgress::Pointer Recording::convertToAAC(double sampleRate) {
-    return mergeRecordingDescriptions(
-        recordingDescriptionsChangingPosition(0, 0, true), {.sampleRate = sampleRate,
-                                                               .format = QStringLiteral("m4a"),
-                                                               .recordingOwnsFiles = true,
-                                                               .useTrashcan = true});
+    return mergeRecordingDescriptions(recordingDescriptionsChangingPosition(0, 0, true),
+        {.sampleRate = sampleRate, .format = u"m4a"_s, .recordingOwnsFiles = true, .useTrashcan = true});
 }

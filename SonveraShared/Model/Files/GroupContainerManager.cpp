@@ -16,7 +16,7 @@ QString GroupContainerManager::containingAppIdentifier() {
 }
 
 QString GroupContainerManager::groupIdentifier() {
-    return QStringLiteral("group.") + containingAppIdentifier();
+    return u"group."_s + containingAppIdentifier();
 }
 
 Url GroupContainerManager::groupContainerURL() {
@@ -25,21 +25,21 @@ Url GroupContainerManager::groupContainerURL() {
 }
 
 Url GroupContainerManager::groupContainerCreatedURL() {
-    return inGroup(QStringLiteral("Created"), true);
+    return inGroup(u"Created"_s, true);
 }
 
 Url GroupContainerManager::groupContainerLibraryURL(bool created, bool temporary) {
     const Url base = created ? groupContainerCreatedURL() : groupContainerURL();
-    const QString name = temporary ? QStringLiteral("Library-tmp") : QStringLiteral("Library");
+    const QString name = temporary ? u"Library-tmp"_s : u"Library"_s;
     return base ? base.appendingPathComponent(name, true) : Url();
 }
 
 Url GroupContainerManager::groupContainerDatabaseURL() {
-    return inGroup(QStringLiteral("recordingsdb.sql"), false);
+    return inGroup(u"recordingsdb.sql"_s, false);
 }
 
 Url GroupContainerManager::groupContainerUserDefaultsURL() {
-    return inGroup(QStringLiteral("UserDefaults.plist"), false);
+    return inGroup(u"UserDefaults.plist"_s, false);
 }
 
 Url GroupContainerManager::libraryURL() {
@@ -48,5 +48,5 @@ Url GroupContainerManager::libraryURL() {
 
 Url GroupContainerManager::databaseURL() {
     return Url::fromFilePath(
-        KTNSPropertiesManager::pathInLibraryIfRelativePath(QStringLiteral("recordingsdb.sql")), false);
+        KTNSPropertiesManager::pathInLibraryIfRelativePath(u"recordingsdb.sql"_s), false);
 }

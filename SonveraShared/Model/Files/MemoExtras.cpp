@@ -7,12 +7,12 @@
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 
-const QString MemoExtras::informationKey = QStringLiteral("Information");
+const QString MemoExtras::informationKey = u"Information"_s;
 
 namespace {
 
-const QString bookmarksProperty = QStringLiteral("Bookmarks");
-const QString transcriptionProperty = QStringLiteral("Transcription");
+const QString bookmarksProperty = u"Bookmarks"_s;
+const QString transcriptionProperty = u"Transcription"_s;
 
 KTNSPropertiesManager::Pointer storeNamed(const QString &name) {
     static const bool isRegistered = (registerBookmarkClasses(), true);
@@ -22,17 +22,17 @@ KTNSPropertiesManager::Pointer storeNamed(const QString &name) {
 
 /// By the names of memos' files.
 KTNSPropertiesManager::Pointer store() {
-    return storeNamed(QStringLiteral("Bookmarks.archive"));
+    return storeNamed(u"Bookmarks.archive"_s);
 }
 
 /// By the names that deleted ones have in the trash.
 KTNSPropertiesManager::Pointer trashStore() {
-    return storeNamed(QStringLiteral("Trash.archive"));
+    return storeNamed(u"Trash.archive"_s);
 }
 
 /// By keyForLostFile().
 KTNSPropertiesManager::Pointer lostFileStore() {
-    return storeNamed(QStringLiteral("LostFiles.archive"));
+    return storeNamed(u"LostFiles.archive"_s);
 }
 
 /// Another file of that name has another key. The uid is empty where the file names none.
@@ -41,7 +41,7 @@ QString keyForLostFile(const QString &fileName, const QString &uid, quint64 fing
            (uid.isEmpty() ? QString::number(fingerprint) : uid);
 }
 
-const QString expirationProperty = QStringLiteral("Expiration");
+const QString expirationProperty = u"Expiration"_s;
 /// As long as the trash keeps deleted memos.
 constexpr double secondsToReturn = 30 * 24 * 60 * 60;
 
@@ -195,7 +195,7 @@ QVariantMap extrasInTrash(const Url &trashed) {
 }
 
 EditList editListOfTrashed(const Url &trashed) {
-    const QString key = QStringLiteral("sourceFileDescriptions");
+    const QString key = u"sourceFileDescriptions"_s;
     const QVariantMap kept =
         trashStore()->propertyWithName(informationKey, trashed.lastPathComponent()).toMap();
     const QVariantMap information =

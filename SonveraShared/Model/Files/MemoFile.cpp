@@ -106,5 +106,5 @@ bool isInTrash(const Url &url) {
            // What desktops and other programs call it, in the home folder and on other volumes.
            std::any_of(folders.begin(), folders.end(),
                [](const QString &name) { return name == u".Trash" || name.startsWith(u".Trash-"); }) ||
-           path.contains(QStringLiteral("/Trash/files/"));
+           path.contains(u"/Trash/files/"_s);
 }

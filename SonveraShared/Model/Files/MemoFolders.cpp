@@ -76,7 +76,7 @@ public:
     }
 
 private:
-    QString path() const { return m_folder.appendingPathComponent(QStringLiteral(".Sonvera")).path(); }
+    QString path() const { return m_folder.appendingPathComponent(u".Sonvera"_s).path(); }
 
     /// Null while nobody is signed in.
     Url m_folder;
@@ -84,11 +84,11 @@ private:
 };
 
 Marker cloudMarker() {
-    return Marker(MemoFolders::ubiquitousReferenceURL(), QStringLiteral("CloudFolder"));
+    return Marker(MemoFolders::ubiquitousReferenceURL(), u"CloudFolder"_s);
 }
 
 Marker localMarker() {
-    return Marker(MemoFolders::localReferenceURL(), QStringLiteral("MemoFolder"));
+    return Marker(MemoFolders::localReferenceURL(), u"MemoFolder"_s);
 }
 
 } // namespace
@@ -139,7 +139,7 @@ void setUseiCloud(bool useiCloud) {
 
 ReservedFileName reserveUniqueFileName(
     const QString &givenExtension, const QString &baseName, const QString &ownName) {
-    const QString extension = givenExtension.isEmpty() ? QStringLiteral("wav") : givenExtension;
+    const QString extension = givenExtension.isEmpty() ? u"wav"_s : givenExtension;
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
     ReservedFileName reserved;
     const auto isFree = [&](const QString &name) {
@@ -162,8 +162,7 @@ ReservedFileName reserveUniqueFileName(
     if (base.startsWith(u'.'))
         base.replace(0, 1, u'_');
     KT_uniqueFileNameWithName(
-        base.isEmpty() ? Date::now().toDateTime().toString(QStringLiteral("yyyyMMddHHmmss")) : base,
-        extension, isFree);
+        base.isEmpty() ? Date::now().toDateTime().toString(u"yyyyMMddHHmmss"_s) : base, extension, isFree);
     return reserved;
 }
 

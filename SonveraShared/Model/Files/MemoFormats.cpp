@@ -12,13 +12,13 @@ struct AudioType {
 
 const QList<AudioType> &audioTypes() {
     static const QList<AudioType> types{
-        {QStringLiteral("m4a"), QStringLiteral("public.mpeg-4-audio")},
-        {QStringLiteral("wav"), QStringLiteral("com.microsoft.waveform-audio")},
-        {QStringLiteral("mp4"), {}},
-        {QStringLiteral("aac"), QStringLiteral("public.aac-audio")},
-        {QStringLiteral("mp3"), QStringLiteral("public.mp3")},
-        {QStringLiteral("aiff"), QStringLiteral("public.aiff-audio")},
-        {QStringLiteral("caf"), QStringLiteral("com.apple.coreaudio-format")},
+        {u"m4a"_s, u"public.mpeg-4-audio"_s},
+        {u"wav"_s, u"com.microsoft.waveform-audio"_s},
+        {u"mp4"_s, {}},
+        {u"aac"_s, u"public.aac-audio"_s},
+        {u"mp3"_s, u"public.mp3"_s},
+        {u"aiff"_s, u"public.aiff-audio"_s},
+        {u"caf"_s, u"com.apple.coreaudio-format"_s},
     };
     return types;
 }

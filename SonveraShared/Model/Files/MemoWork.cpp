@@ -4,16 +4,16 @@
 #include "Platform/Kernel/DispatchQueue.h"
 
 const std::shared_ptr<DispatchQueue> &MemoWork::fileOperationQueue() {
-    static const auto queue = DispatchQueue::concurrent(QStringLiteral("Memo files"));
+    static const auto queue = DispatchQueue::concurrent(u"Memo files"_s);
     return queue;
 }
 
 const std::shared_ptr<KTNSLogger> &MemoWork::iCloudLogger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("iCloud"));
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"iCloud"_s);
     return logger;
 }
 
 const std::shared_ptr<KTNSLogger> &MemoWork::memosLogger() {
-    static const auto logger = KTNSLogger::loggerForIdentifier(QStringLiteral("Memos"));
+    static const auto logger = KTNSLogger::loggerForIdentifier(u"Memos"_s);
     return logger;
 }

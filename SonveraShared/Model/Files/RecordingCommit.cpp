@@ -313,8 +313,8 @@ void Recording::saveFailed() {
     static std::atomic<double> lastAlert = -secondsBetweenAlerts;
     if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
         return;
-    UserAlert{localizedText(QStringLiteral("SavingFailedTitle")),
-        ::format(localizedText(QStringLiteral("SavingFailedMessage")), title()), {}}
+    UserAlert{
+        localizedText(u"SavingFailedTitle"_s), ::format(localizedText(u"SavingFailedMessage"_s), title()), {}}
         .present();
 }
 

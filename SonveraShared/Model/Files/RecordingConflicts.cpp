@@ -48,7 +48,7 @@ std::optional<Version> readVersion(const Url &url, const std::shared_ptr<FilePre
 } // namespace
 
 std::shared_ptr<DispatchQueue> Recording::presentedItemQueue() const {
-    static const auto queue = DispatchQueue::concurrent(QStringLiteral("Memo conflicts"));
+    static const auto queue = DispatchQueue::concurrent(u"Memo conflicts"_s);
     return queue;
 }
 
@@ -190,10 +190,8 @@ void Recording::checkForConflictsNow() {
         for (const auto &[name, url] : copies)
             list->addRecordingFromURL(url);
     if (!unmerged.isEmpty())
-        UserAlert{localizedText(QStringLiteral("MetadataFailedMergeMsgTitle")),
-            ::format(localizedText(QStringLiteral("MetadataFailedMergeMsg")), title(),
-                unmerged.join(QStringLiteral(", "))),
-            {}}
+        UserAlert{localizedText(u"MetadataFailedMergeMsgTitle"_s),
+            ::format(localizedText(u"MetadataFailedMergeMsg"_s), title(), unmerged.join(u", "_s)), {}}
             .present();
     cloud->setConflictsResolved(current);
     MemoWork::iCloudLogger()->debug("Finished resolving conflict for %@", current.toString());

@@ -16,7 +16,7 @@ namespace {
 KTNSProgress::Pointer start(
     const Url &url, bool isWriting, bool synchronously, const std::function<bool(Error *error)> &job) {
     const auto progress = KTNSProgress::progress();
-    progress->setName(format(localizedText(QStringLiteral("SynchronizingFile")), url.lastPathComponent()));
+    progress->setName(format(localizedText(u"SynchronizingFile"_s), url.lastPathComponent()));
     progress->setBackgroundTask(isWriting);
     const auto run = [=] {
         Error error;

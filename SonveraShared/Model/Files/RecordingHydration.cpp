@@ -159,7 +159,7 @@ void Recording::loadBookmarksAndTranscriptionAnew() {
     const SVTranscription transcription = hydrateTranscription();
     // The row keeps the text of one that can't be read now.
     if (!transcription.isNull())
-        m_transcript.setText(QStringLiteral("").append(transcription.formattedString()));
+        m_transcript.setText(u""_s.append(transcription.formattedString()));
     markRowChanged();
 }
 

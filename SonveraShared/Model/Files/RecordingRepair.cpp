@@ -102,10 +102,10 @@ void Recording::repairFileIfNeeded() {
 void Recording::repairFileAtURL(const Url &url) {
     if (!url || m_hasAttemptedRepair.exchange(true))
         return;
-    static const auto queue = DispatchQueue::serial(QStringLiteral("Repair"));
+    static const auto queue = DispatchQueue::serial(u"Repair"_s);
     MemoWork::memosLogger()->info("Attempting to repair file %@", url.toString());
     const auto progress = KTNSProgress::progress();
-    progress->setName(::format(localizedText(QStringLiteral("RepairingFile")), url.lastPathComponent()));
+    progress->setName(::format(localizedText(u"RepairingFile"_s), url.lastPathComponent()));
     setProgress(Repair, progress);
     queue->async([self = sharedFrom(this), progress, isOwn = url == currentURL(), url] {
         Error error;
@@ -143,8 +143,7 @@ void Recording::repairFileAtURL(const Url &url) {
             FileCoordinator(self->filePresenter()).write(isOwn ? self->currentURL() : url, 0, repair, &error);
         if (isRepaired) {
             self->m_needsFileRepair = false;
-            KTAKAnalyticsHelper::logEvent(
-                u"Data/File repaired"_qs, u"Type"_qs, url.pathExtension().toLower());
+            KTAKAnalyticsHelper::logEvent(u"Data/File repaired"_s, u"Type"_s, url.pathExtension().toLower());
             MemoWork::fileOperationQueue()->async([self] { self->reloadAfterRepair(); });
         }
         progress->setProgressFinishedWithError(isRepaired ? Error() : error);

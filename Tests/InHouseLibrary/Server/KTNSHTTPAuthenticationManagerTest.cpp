@@ -13,14 +13,14 @@ class KTNSHTTPAuthenticationManagerTest : public testing::Test {
 protected:
     void SetUp() override {
         MainLoop::shared().useManualClock();
-        manager->setSingleUser(QStringLiteral("ann"));
-        manager->setSinglePassword(QStringLiteral("a:b"));
+        manager->setSingleUser(u"ann"_s);
+        manager->setSinglePassword(u"a:b"_s);
     }
     void TearDown() override { MainLoop::shared().useSystemClock(); }
 
     /// Of the challenge in the answer; null without one.
     static QString nonceIn(const QByteArray &answer) {
-        return KTNSHTTPRequest::valueOfParameterName(QStringLiteral("nonce"), QString::fromUtf8(answer));
+        return KTNSHTTPRequest::valueOfParameterName(u"nonce"_s, QString::fromUtf8(answer));
     }
     QString newNonce() { return nonceIn(ask({})); }
 
@@ -59,7 +59,7 @@ TEST_F(KTNSHTTPAuthenticationManagerTest, LetsInWhoKnowsThePassword) {
     manager->setSinglePassword({});
     EXPECT_TRUE(ask(login(nonce, "1", "")).contains(" 401 "));
 
-    manager->setSinglePassword(QStringLiteral("a:b"));
+    manager->setSinglePassword(u"a:b"_s);
     manager->setUsesDigestAuthentication(false);
     EXPECT_TRUE(ask({}).contains(" 200 OK"));
     manager->setUsesBasicAuthentication(true);

@@ -117,7 +117,7 @@ public:
         : m_change(std::move(change)) {}
     void connectionDidReceiveRequest(const Connection &connection, const Request &) override {
         QTemporaryDir folder;
-        QFile file(folder.filePath(QStringLiteral("file")));
+        QFile file(folder.filePath(u"file"_s));
         ASSERT_TRUE(file.open(QFile::ReadWrite | QFile::Unbuffered));
         file.write(QByteArray(2'000'000, 'a'));
         const KTNSData64 data = KTNSData64::dataWithContentsOfMappedFile(file.fileName());

@@ -33,7 +33,7 @@ protected:
 
     std::shared_ptr<KTNSHTTPServer> newServer(quint16 port = 0) const {
         const auto server = make<KTNSHTTPServer>(port, listener);
-        server->setInterface(QStringLiteral("lo"));
+        server->setInterface(u"lo"_s);
         server->setBonjourEnabled(false);
         return server;
     }

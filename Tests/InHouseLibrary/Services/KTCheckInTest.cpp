@@ -20,18 +20,18 @@ namespace {
 class KTCheckInTest : public InterfaceTest {
 protected:
     KTCheckInTest() {
-        KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_qs);
+        KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_s);
         window->setRootViewController(root);
     }
 
     void serve(const QString &how, const QVariantMap &answer) const {
-        write(u"how"_qs, how);
-        write(u"answer"_qs, KTNSJSON::JSONForObject(answer));
+        write(u"how"_s, how);
+        write(u"answer"_s, KTNSJSON::JSONForObject(answer));
     }
     QVariantList questions() const {
         QVariantList questions;
         const QByteArray lines =
-            FileManager::defaultManager().contentsOfFile(services.folder().filePath(u"questions"_qs));
+            FileManager::defaultManager().contentsOfFile(services.folder().filePath(u"questions"_s));
         for (const QByteArray &line : lines.split('\n'))
             if (!line.isEmpty())
                 questions << KTNSJSON::objectWithJSONString(QString::fromUtf8(line));
@@ -66,7 +66,7 @@ protected:
         return titles;
     }
 
-    const PeerServer services{u"maker-services"_qs};
+    const PeerServer services{u"maker-services"_s};
     const std::shared_ptr<ViewController> root = make<ViewController>();
 
 private:
@@ -77,21 +77,20 @@ private:
 } // namespace
 
 TEST_F(KTCheckInTest, BelievesOnlyASignedAnswerToItsOwnQuestion) {
-    const QVariantMap answer{{u"support"_qs, true}, {u"text"_qs, u"Ü/+"_qs}};
-    const std::pair<QString, bool> cases[] = {{u"wrong"_qs, false}, {u"right"_qs, true}, {u"salt"_qs, false},
-        {u"page"_qs, false}, {u"right"_qs, true}};
+    const QVariantMap answer{{u"support"_s, true}, {u"text"_s, u"Ü/+"_s}};
+    const std::pair<QString, bool> cases[] = {
+        {u"wrong"_s, false}, {u"right"_s, true}, {u"salt"_s, false}, {u"page"_s, false}, {u"right"_s, true}};
     for (const auto &[how, isBelieved] : cases) {
         serve(how, answer);
-        EXPECT_EQ(checkIn().value(u"text"_qs), isBelieved ? answer[u"text"_qs] : QVariant())
-            << qPrintable(how);
+        EXPECT_EQ(checkIn().value(u"text"_s), isBelieved ? answer[u"text"_s] : QVariant()) << qPrintable(how);
     }
     ASSERT_EQ(questions().size(), 5);
     const QVariantMap first = questions()[0].toMap(), second = questions()[1].toMap();
-    EXPECT_EQ(first[u"path"_qs], u"/ip/login.php"_qs);
-    EXPECT_EQ(first[u"v"_qs], u"2"_qs);
-    EXPECT_EQ(first[u"app"_qs], Identity::bundleIdentifier);
-    EXPECT_EQ(first[u"appv"_qs], Identity::version);
-    EXPECT_NE(first[u"salt"_qs], second[u"salt"_qs]);
+    EXPECT_EQ(first[u"path"_s], u"/ip/login.php"_s);
+    EXPECT_EQ(first[u"v"_s], u"2"_s);
+    EXPECT_EQ(first[u"app"_s], Identity::bundleIdentifier);
+    EXPECT_EQ(first[u"appv"_s], Identity::version);
+    EXPECT_NE(first[u"salt"_s], second[u"salt"_s]);
 }
 
 TEST_F(KTCheckInTest, AsksAgainAWeekAfterItHasAsked) {
@@ -100,9 +99,9 @@ TEST_F(KTCheckInTest, AsksAgainAWeekAfterItHasAsked) {
         checkIn();
     };
     constexpr double Day = 24 * 60 * 60;
-    serve(u"right"_qs, {});
+    serve(u"right"_s, {});
     checkInType(KTCheckIn::LoginType::Never);
-    Defaults::standard().remove(u"KTApplicationLastLoginDate"_qs);
+    Defaults::standard().remove(u"KTApplicationLastLoginDate"_s);
     for (int day = 0; day <= 15; day += 3) {
         checkInType(KTCheckIn::LoginType::Weekly);
         settle(3 * Day);
@@ -114,44 +113,44 @@ TEST_F(KTCheckInTest, AsksAgainAWeekAfterItHasAsked) {
 
 TEST_F(KTCheckInTest, EachMessageComesOnce) {
     const auto message = [](const QString &id, const QVariantMap &more = {}) {
-        QVariantMap message{{u"id"_qs, id}, {u"title"_qs, id}};
+        QVariantMap message{{u"id"_s, id}, {u"title"_s, id}};
         message.insert(more);
         return message;
     };
-    serve(u"right"_qs,
-        {{u"msgs"_qs,
-            QVariantList{message(u"A"_qs), message(u"B"_qs, {{u"type"_qs, u"1"_qs}}),
-                message(u"C"_qs, {{u"type"_qs, 2}}), u"no message"_qs,
-                message(u"D"_qs,
-                    {{u"cond"_qs, QVariantList{u"kts:///1.0/iudg?KTApplicationUtilsLaunchCount=9"_qs}}})}}});
-    Defaults::standard().set(u"KTApplicationUtilsLaunchCount"_qs, 7);
-    EXPECT_THAT(titlesAtAStart(), ElementsAre(u"A"_qs, u"B"_qs));
+    serve(u"right"_s,
+        {{u"msgs"_s,
+            QVariantList{message(u"A"_s), message(u"B"_s, {{u"type"_s, u"1"_s}}),
+                message(u"C"_s, {{u"type"_s, 2}}), u"no message"_s,
+                message(u"D"_s,
+                    {{u"cond"_s, QVariantList{u"kts:///1.0/iudg?KTApplicationUtilsLaunchCount=9"_s}}})}}});
+    Defaults::standard().set(u"KTApplicationUtilsLaunchCount"_s, 7);
+    EXPECT_THAT(titlesAtAStart(), ElementsAre(u"A"_s, u"B"_s));
     EXPECT_THAT(titlesAtAStart(), ElementsAre());
-    EXPECT_THAT(titlesAtAStart(), ElementsAre(u"D"_qs));
+    EXPECT_THAT(titlesAtAStart(), ElementsAre(u"D"_s));
     EXPECT_THAT(titlesAtAStart(), ElementsAre());
     EXPECT_THAT(titlesAtAStart(), ElementsAre());
 }
 
 TEST_F(KTCheckInTest, ANewVersionIsToldOnceBeforeTheMessages) {
     auto &settings = KTLibrarySettings::sharedSettings();
-    const QString title = u"Update available"_qs;
-    const QVariantList messages{QVariantMap{{u"title"_qs, u"M"_qs}}};
+    const QString title = u"Update available"_s;
+    const QVariantList messages{QVariantMap{{u"title"_s, u"M"_s}}};
     const struct {
         QString version;
         bool hasStore;
         QString told;
     } cases[] = {
-        {u"99.0"_qs, false, u"M"_qs},
-        {u"99.0"_qs, true, title},
-        {u"99.0"_qs, true, u"M"_qs},
-        {u"beta"_qs, true, u"M"_qs},
-        {u"5.2.9"_qs, true, u"M"_qs},
-        {u"99.10"_qs, true, title},
+        {u"99.0"_s, false, u"M"_s},
+        {u"99.0"_s, true, title},
+        {u"99.0"_s, true, u"M"_s},
+        {u"beta"_s, true, u"M"_s},
+        {u"5.2.9"_s, true, u"M"_s},
+        {u"99.10"_s, true, title},
     };
     for (const auto &[version, hasStore, told] : cases) {
-        settings.setObject(hasStore ? u"nobody:store"_qs : QString(), u"StoreURL"_qs);
-        settings.setObject(u"1"_qs, u"AppiTunesID"_qs);
-        serve(u"right"_qs, {{u"latestVersion"_qs, version}, {u"msgs"_qs, messages}});
+        settings.setObject(hasStore ? u"nobody:store"_s : QString(), u"StoreURL"_s);
+        settings.setObject(u"1"_s, u"AppiTunesID"_s);
+        serve(u"right"_s, {{u"latestVersion"_s, version}, {u"msgs"_s, messages}});
         EXPECT_THAT(titlesAtAStart(), ElementsAre(told)) << qPrintable(version);
     }
 }

@@ -16,7 +16,7 @@ namespace {
 using Manager = KTNSLockCodesManager;
 using Code = KTNSLockCodesManagerError;
 
-const QString codeKey = u"ApplicationLockCode"_qs, secretKey = u"KTUILockViewController"_qs,
+const QString codeKey = u"ApplicationLockCode"_s, secretKey = u"KTUILockViewController"_s,
               checksum = KTNSLockCodesManagerChecksumPartialKey;
 
 class KTNSLockCodesManagerTest : public testing::Test {
@@ -63,11 +63,11 @@ protected:
 
 TEST_F(KTNSLockCodesManagerTest, ACodeHoldsForAWhileAfterTheApplicationWasLeft) {
     EXPECT_TRUE(isUnlocked());
-    setCode(u"1234"_qs);
+    setCode(u"1234"_s);
     EXPECT_EQ(manager->lockCodeForCodeKey(codeKey).size(), 128);
     EXPECT_FALSE(isUnlocked());
     setValidity(60);
-    EXPECT_FALSE(unlock(u"1235"_qs));
+    EXPECT_FALSE(unlock(u"1235"_s));
     const struct {
         const char *what;
         double secondsAway;
@@ -85,7 +85,7 @@ TEST_F(KTNSLockCodesManagerTest, ACodeHoldsForAWhileAfterTheApplicationWasLeft) 
     };
     for (const auto &[what, secondsAway, meanwhile, expected] : cases) {
         setValidity(60);
-        EXPECT_TRUE(isUnlocked() || unlock(u"1234"_qs)) << what;
+        EXPECT_TRUE(isUnlocked() || unlock(u"1234"_s)) << what;
         leave();
         meanwhile();
         if (secondsAway < 0)
@@ -96,9 +96,9 @@ TEST_F(KTNSLockCodesManagerTest, ACodeHoldsForAWhileAfterTheApplicationWasLeft) 
 }
 
 TEST_F(KTNSLockCodesManagerTest, WhoComesBackTooLateStaysLockedOutAfterARestart) {
-    setCode(u"1234"_qs);
+    setCode(u"1234"_s);
     setValidity(60);
-    ASSERT_TRUE(unlock(u"1234"_qs));
+    ASSERT_TRUE(unlock(u"1234"_s));
     leave();
     comeBack(100);
     EXPECT_FALSE(isUnlocked());
@@ -110,22 +110,22 @@ TEST_F(KTNSLockCodesManagerTest, WhoComesBackTooLateStaysLockedOutAfterARestart)
 
 TEST_F(KTNSLockCodesManagerTest, AKeyringThatCannotBeReadIsNotOneWithoutTheSecret) {
     registerPasswordEncryption();
-    setCode(u"1234"_qs);
-    const QString key = Containers::library() + u"/Secrets/key"_qs;
+    setCode(u"1234"_s);
+    const QString key = Containers::library() + u"/Secrets/key"_s;
     Manager::forgetSecret();
     ASSERT_TRUE(QFile::rename(key, key + u'x'));
     Error error;
     EXPECT_FALSE(Manager::shouldResetManagedCodesUseResetFile(true));
     EXPECT_TRUE(Manager::secret(&error).isNull());
     EXPECT_EQ(error.code(), int(Code::SecretUnreachable));
-    EXPECT_TRUE(Manager::encryptString(u"text"_qs, &error).isNull());
+    EXPECT_TRUE(Manager::encryptString(u"text"_s, &error).isNull());
     // Without a secret, no record is sound, not even one whose checksum was removed.
-    EXPECT_FALSE(Manager::isSecureChecksumValidForKey(u"absent"_qs, Defaults::standard()));
+    EXPECT_FALSE(Manager::isSecureChecksumValidForKey(u"absent"_s, Defaults::standard()));
     bool isRemoved = true;
     manager->checkAndPerformCodeResetForSimpleLockCodeKey(codeKey, [&](bool done) { isRemoved = done; });
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !isRemoved; }, 30));
     ASSERT_TRUE(QFile::rename(key + u'x', key));
-    EXPECT_TRUE(unlock(u"1234"_qs));
+    EXPECT_TRUE(unlock(u"1234"_s));
 
     Manager::forgetSecret();
     ASSERT_TRUE(KTNSKeychainUtilities::setArchivedData("damaged", secretKey, {}));
@@ -143,7 +143,7 @@ TEST_F(KTNSLockCodesManagerTest, AKeyringThatCannotBeReadIsNotOneWithoutTheSecre
 TEST_F(KTNSLockCodesManagerTest, AnEmptyFileAsksForAResetOnce) {
     ASSERT_FALSE(Manager::secret().isEmpty());
     QDir().mkpath(Containers::documents());
-    QFile file(Containers::documents() + u"/__clear_locks__"_qs);
+    QFile file(Containers::documents() + u"/__clear_locks__"_s);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     EXPECT_FALSE(Manager::shouldResetManagedCodesUseResetFile(false));
     EXPECT_TRUE(Manager::shouldResetManagedCodesUseResetFile(true));
@@ -157,11 +157,11 @@ TEST_F(KTNSLockCodesManagerTest, AnEmptyFileAsksForAResetOnce) {
 }
 
 TEST_F(KTNSLockCodesManagerTest, RemovesOnlySimpleCodesOfAnotherSecret) {
-    const QString foreign = Manager::secureChecksumForString(u"1234"_qs, u"another secret"_qs);
+    const QString foreign = Manager::secureChecksumForString(u"1234"_s, u"another secret"_s);
     const struct {
         QString code;
         bool isRemoved;
-    } cases[] = {{{}, false}, {u"0042"_qs, false}, {Manager::secureChecksumForString(u"0042"_qs), false},
+    } cases[] = {{{}, false}, {u"0042"_s, false}, {Manager::secureChecksumForString(u"0042"_s), false},
         {foreign, true}};
     for (const auto &[code, expected] : cases) {
         manager->setLockCode(code, codeKey);
@@ -174,10 +174,10 @@ TEST_F(KTNSLockCodesManagerTest, RemovesOnlySimpleCodesOfAnotherSecret) {
 }
 
 TEST_F(KTNSLockCodesManagerTest, EncryptsTexts) {
-    ClassRegistry::shared().remove(u"PasswordCipher"_qs);
-    EXPECT_THROW(Manager::encryptString(u"text"_qs), Exception);
+    ClassRegistry::shared().remove(u"PasswordCipher"_s);
+    EXPECT_THROW(Manager::encryptString(u"text"_s), Exception);
     registerPasswordEncryption();
-    for (const QString &text : {u""_qs, u"päss wörd"_qs}) {
+    for (const QString &text : {u""_s, u"päss wörd"_s}) {
         const QString encrypted = Manager::encryptString(text);
         EXPECT_NE(encrypted, Manager::encryptString(text));
         Manager::forgetSecret();
@@ -186,10 +186,10 @@ TEST_F(KTNSLockCodesManagerTest, EncryptsTexts) {
         QString damaged = encrypted;
         damaged[30] = damaged[30] == u'A' ? u'B' : u'A';
         EXPECT_TRUE(Manager::decryptString(damaged).isNull());
-        EXPECT_TRUE(Manager::decryptString(encrypted, u"other"_qs).isNull());
+        EXPECT_TRUE(Manager::decryptString(encrypted, u"other"_s).isNull());
     }
     Error error;
-    EXPECT_TRUE(Manager::encryptString(u"text"_qs, u""_qs, &error).isNull());
+    EXPECT_TRUE(Manager::encryptString(u"text"_s, u""_s, &error).isNull());
     EXPECT_TRUE(error);
 }
 

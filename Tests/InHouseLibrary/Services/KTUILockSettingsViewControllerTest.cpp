@@ -30,8 +30,8 @@ protected:
         const auto settings = make<KTUISettingsViewController>();
         settings->cellManager()->setCellsDescriptionFiltering(
             {QVariantMap{{Words::KeyType, Words::CellTypeViewControllerSpecifier},
-                {Words::KeyTitle, u"Lock"_qs}, {Words::KeyKey, KTUILockViewControllerCodeKey},
-                {Words::KeyChildPaneClass, u"KTUILockSettingsViewController"_qs}}});
+                {Words::KeyTitle, u"Lock"_s}, {Words::KeyKey, KTUILockViewControllerCodeKey},
+                {Words::KeyChildPaneClass, u"KTUILockSettingsViewController"_s}}});
         navigation = make<NavigationController>(settings);
         root->present(navigation);
         settle();
@@ -62,8 +62,8 @@ TEST_F(KTUILockSettingsViewControllerTest, OnlyWhoKnowsTheCodeChangesIt) {
     open();
     ASSERT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-ActivateCode"));
     press({0, 0});
-    type(u"1234"_qs);
-    type(u"1234"_qs);
+    type(u"1234"_s);
+    type(u"1234"_s);
     EXPECT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-DeactivateCode"));
     // Also when the program is left, or ends, while the settings are open.
     EXPECT_TRUE(KTUILockViewController::shouldPresentLockViewController(false));
@@ -76,12 +76,12 @@ TEST_F(KTUILockSettingsViewControllerTest, OnlyWhoKnowsTheCodeChangesIt) {
 
     open();
     EXPECT_EQ(table()->numberOfSections(), 0);
-    type(u"1235"_qs);
+    type(u"1235"_s);
     EXPECT_EQ(table()->numberOfSections(), 0);
-    type(u"1234"_qs);
+    type(u"1234"_s);
     ASSERT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-DeactivateCode"));
     press({0, 0});
-    type(u"1234"_qs);
+    type(u"1234"_s);
     EXPECT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-ActivateCode"));
     leave();
     EXPECT_FALSE(KTUILockViewController::shouldPresentLockViewController(false));

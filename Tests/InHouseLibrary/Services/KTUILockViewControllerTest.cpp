@@ -62,53 +62,53 @@ protected:
 
 TEST_F(KTUILockViewControllerTest, OpensWithTheCodeOnlyAndLimitsTheTries) {
     EXPECT_FALSE(Lock::presentLockViewControllerOnController(root, false));
-    setCode(u"0123"_qs);
+    setCode(u"0123"_s);
     const auto lock = present();
     ASSERT_TRUE(lock);
-    type(u"0124"_qs);
+    type(u"0124"_s);
     expectComment(lock, "WrongPassword");
-    type(u"0124"_qs);
-    type(u"01241"_qs);
+    type(u"0124"_s);
+    type(u"01241"_s);
     expectComment(lock, "TooManyAttempts");
-    type(u"0123"_qs);
+    type(u"0123"_s);
     EXPECT_TRUE(this->lock());
     // The window was minimised and opened again.
     EXPECT_EQ(present(), lock);
     QTest::keyClick(window->focusWidget(), Qt::Key_Escape);
-    type(u"0123"_qs);
+    type(u"0123"_s);
     EXPECT_FALSE(this->lock());
     EXPECT_FALSE(Lock::shouldPresentLockViewController(true));
     EXPECT_TRUE(Lock::shouldPresentLockViewController(false));
 }
 
 TEST_F(KTUILockViewControllerTest, ShowsWhatTheFieldHolds) {
-    setCode(u"4321"_qs);
+    setCode(u"4321"_s);
     const auto lock = present();
     auto *field = fieldOf(lock);
-    type(u"a1b"_qs);
+    type(u"a1b"_s);
     EXPECT_EQ(field->text(), u"1");
     QTest::keyClick(field, Qt::Key_Home);
-    type(u"2"_qs);
+    type(u"2"_s);
     QTest::keyClick(field, Qt::Key_Home);
-    type(u"93"_qs);
+    type(u"93"_s);
     EXPECT_EQ(field->text(), u"");
     expectComment(lock, "WrongPassword");
-    type(u"9"_qs);
+    type(u"9"_s);
     QTest::mouseClick(field, Qt::LeftButton, {}, {1, 1});
-    type(u"3"_qs);
+    type(u"3"_s);
     EXPECT_EQ(field->text(), u"93");
     QTest::keyClick(field, Qt::Key_Home);
     QTest::keyClick(field, Qt::Key_Delete);
-    type(u"4"_qs);
+    type(u"4"_s);
     QTest::keyClick(field, Qt::Key_End);
-    type(u"21"_qs);
+    type(u"21"_s);
     EXPECT_FALSE(this->lock());
 }
 
 TEST_F(KTUILockViewControllerTest, ComesBackWhileItLeaves) {
-    setCode(u"1234"_qs);
+    setCode(u"1234"_s);
     present();
-    QTest::keyClicks(window->focusWidget(), u"1234"_qs);
+    QTest::keyClicks(window->focusWidget(), u"1234"_s);
     settle(0.05);
     int calls = 0;
     Lock::executePresentationHandler([&](const auto &) { ++calls; }, root);
@@ -116,23 +116,23 @@ TEST_F(KTUILockViewControllerTest, ComesBackWhileItLeaves) {
     present();
     ASSERT_TRUE(lock());
     EXPECT_EQ(calls, 0);
-    type(u"1234"_qs);
+    type(u"1234"_s);
     EXPECT_FALSE(lock());
     EXPECT_EQ(calls, 1);
 }
 
 TEST_F(KTUILockViewControllerTest, ADoublePressAsksForAComplexCode) {
-    setCode(u"pass"_qs);
+    setCode(u"pass"_s);
     const auto lock = present();
     QTest::mouseDClick(fieldOf(lock), Qt::LeftButton, {}, {1, 1});
-    type(u"pass"_qs);
+    type(u"pass"_s);
     QTest::keyClick(window->focusWidget(), Qt::Key_Return);
     settle();
     EXPECT_FALSE(this->lock());
 }
 
 TEST_F(KTUILockViewControllerTest, NothingComesAboveTheLock) {
-    setCode(u"1234"_qs);
+    setCode(u"1234"_s);
     QMenu menu;
     menu.popup({});
     QDialog dialog;
@@ -155,25 +155,25 @@ TEST_F(KTUILockViewControllerTest, NothingComesAboveTheLock) {
     EXPECT_TRUE(window->isLocked());
     EXPECT_FALSE(sheet->isHeldByWindow());
     EXPECT_EQ(calls, 0);
-    type(u"1234"_qs);
+    type(u"1234"_s);
     EXPECT_EQ(calls, 2);
     EXPECT_EQ(window->topViewController(), alert);
 }
 
 TEST_F(KTUILockViewControllerTest, AKeyringThatIsLockedCostsNoTry) {
-    setCode(u"pass word"_qs, false);
-    const QString key = Containers::library() + u"/Secrets/key"_qs;
+    setCode(u"pass word"_s, false);
+    const QString key = Containers::library() + u"/Secrets/key"_s;
     Manager::forgetSecret();
     ASSERT_TRUE(QFile::rename(key, key + u'x'));
     const auto lock = present();
     for (int i = 0; i < 4; ++i) {
-        type(u"pass word"_qs);
+        type(u"pass word"_s);
         QTest::keyClick(window->focusWidget(), Qt::Key_Return);
         ASSERT_TRUE(MainLoop::shared().runUntil(
             [&] { return viewOf(lock).comment() == interfaceText("LockSecretUnreachable"); }, 30));
     }
     ASSERT_TRUE(QFile::rename(key + u'x', key));
-    type(u"pass word"_qs);
+    type(u"pass word"_s);
     QTest::keyClick(window->focusWidget(), Qt::Key_Return);
     EXPECT_TRUE(MainLoop::shared().runUntil([] { return !Lock::shouldPresentLockViewController(true); }, 30));
     settle();
@@ -194,14 +194,14 @@ TEST_F(KTUILockViewControllerTest, TakesANewCodeWhenItWasTypedTwice) {
     };
     enter({});
     expectComment(lock, "CodeIsEmpty");
-    enter(u"a"_qs);
-    enter(u"b"_qs);
+    enter(u"a"_s);
+    enter(u"b"_s);
     expectComment(lock, "PasswordsDoNotMatch");
-    enter(u"a"_qs);
-    enter(u"a"_qs);
+    enter(u"a"_s);
+    enter(u"a"_s);
     EXPECT_EQ(window->topViewController(), root);
     EXPECT_EQ(Manager::sharedManager()->lockCodeForCodeKey(KTUILockViewControllerCodeKey),
-        Manager::secureChecksumForString(u"a"_qs));
+        Manager::secureChecksumForString(u"a"_s));
 }
 
 } // namespace

@@ -11,11 +11,11 @@
 
 namespace {
 constexpr double Day = 24 * 60 * 60;
-const QString lastPrompt = u"ShowedReviewAlertView"_qs, never = u"KTApplicationUtilsDontAskForReview"_qs;
+const QString lastPrompt = u"ShowedReviewAlertView"_s, never = u"KTApplicationUtilsDontAskForReview"_s;
 
 QVariant prompt(double daysAgo, const QString &version) {
-    return QVariantMap{{u"date"_qs, QVariant::fromValue(Date::now().addingSeconds(-daysAgo * Day))},
-        {u"version"_qs, version}};
+    return QVariantMap{
+        {u"date"_s, QVariant::fromValue(Date::now().addingSeconds(-daysAgo * Day))}, {u"version"_s, version}};
 }
 
 class ReviewAlertTest : public InterfaceTest {
@@ -31,14 +31,14 @@ protected:
         int launches = 11;
         QVariant last = {};
         bool isNever = false;
-        QString store = u"nobody:store"_qs;
+        QString store = u"nobody:store"_s;
     };
     static void use(const Use &use) {
-        KTLibrarySettings::sharedSettings().setObject(use.store, u"StoreURL"_qs);
-        KTLibrarySettings::sharedSettings().setObject(u"1"_qs, u"AppiTunesID"_qs);
+        KTLibrarySettings::sharedSettings().setObject(use.store, u"StoreURL"_s);
+        KTLibrarySettings::sharedSettings().setObject(u"1"_s, u"AppiTunesID"_s);
         auto &defaults = Defaults::standard();
-        defaults.set(u"FirstRunDate"_qs, QVariant::fromValue(Date::now().addingSeconds(-use.days * Day)));
-        defaults.set(u"KTApplicationUtilsLaunchCount"_qs, use.launches);
+        defaults.set(u"FirstRunDate"_s, QVariant::fromValue(Date::now().addingSeconds(-use.days * Day)));
+        defaults.set(u"KTApplicationUtilsLaunchCount"_s, use.launches);
         defaults.set(lastPrompt, use.last);
         defaults.set(never, use.isNever ? QVariant(true) : QVariant());
     }
@@ -52,10 +52,10 @@ TEST_F(ReviewAlertTest, UsersAreAskedSeldom) {
         {{.launches = 10}, false},
         {{.isNever = true}, false},
         {{.store = {}}, false},
-        {{.last = prompt(200, u"5.2.10"_qs)}, true},
-        {{.last = prompt(179, u"5.2.10"_qs)}, false},
+        {{.last = prompt(200, u"5.2.10"_s)}, true},
+        {{.last = prompt(179, u"5.2.10"_s)}, false},
         {{.last = prompt(200, Identity::version)}, false},
-        {{.last = prompt(200, u"99"_qs)}, false},
+        {{.last = prompt(200, u"99"_s)}, false},
         {{.last = QVariantMap()}, false},
     };
     for (const auto &[given, isAsked] : cases) {

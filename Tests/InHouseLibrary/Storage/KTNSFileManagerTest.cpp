@@ -127,7 +127,7 @@ TEST_F(KTNSFileManagerTest, SendsDataByWayOfAFileOfItsOwn) {
     const QString sent = KTNSURLSessionRestorationManager::temporaryFolderURL().path();
     EXPECT_EQ(FileManager::defaultManager().subpaths(sent).filter("/x").size(), 3);
     // The store may allow longer names than this device, and any character in them.
-    for (const QString &name : {QString(250, QChar(0x96F2)), QStringLiteral("..%2F..%2Foutside")}) {
+    for (const QString &name : {QString(250, QChar(0x96F2)), u"..%2F..%2Foutside"_s}) {
         const auto sender = make<Sender>();
         EXPECT_TRUE(sender->urlForCreatingFileAtURLCreatingURLWithContents(
             Url::fromString("any:///" + percentEncoded(name, UrlCharacters::path + '%')), MappedFile("1")));

@@ -29,7 +29,7 @@ void crash(const QString &how) {
     if (how == u"abort")
         std::abort();
     if (how == u"throw")
-        throw Exception(u"Fault"_qs, u"100 % \"ä\" & 1+1"_qs);
+        throw Exception(u"Fault"_s, u"100 % \"ä\" & 1+1"_s);
     if (how == u"foreign")
         throw std::runtime_error("No Exception of ours");
     if (how == u"pointer")
@@ -44,9 +44,9 @@ void start(QProcess &program, const QString &test, const QString &home, const QS
     environment.insert(QString::fromLatin1(homeVariable), home);
     environment.insert(QString::fromLatin1(stepVariable), step);
     program.setProcessEnvironment(environment);
-    program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
-        {"--gtest_filter=CrashedProgram.DISABLED_" + test, u"--gtest_also_run_disabled_tests"_qs,
-            u"--gtest_catch_exceptions=0"_qs});
+    program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
+        {"--gtest_filter=CrashedProgram.DISABLED_" + test, u"--gtest_also_run_disabled_tests"_s,
+            u"--gtest_catch_exceptions=0"_s});
 }
 
 QByteArray fieldOfForm(const char *name, const QByteArray &form) {
@@ -71,7 +71,7 @@ TEST(CrashedProgram, DISABLED_Crashes) {
     KT_sendCrashReportsToURL({});
     const QString step = qEnvironmentVariable(stepVariable);
     const QString how = step.section(u' ', 0, 0);
-    const auto queue = DispatchQueue::serial(u"crash"_qs);
+    const auto queue = DispatchQueue::serial(u"crash"_s);
     const auto crashInQueue = [&] { queue->sync([&] { crash(how); }); };
     if (step.endsWith(u"main"))
         crashInQueue();
@@ -92,24 +92,24 @@ TEST(CrashReports, TellAtTheNextStartHowTheProgramCrashed) {
         const char *exception;
         bool isDeep = false;
     } cases[] = {
-        {u"abort"_qs, SIGABRT, "Exception: Fatal signal exception: Received signal 'Aborted'"},
-        {u"throw"_qs, SIGABRT, "Exception: Fault: 100 % \"ä\" & 1+1"},
-        {u"foreign"_qs, SIGABRT, "Exception: std::runtime_error: No Exception of ours"},
-        {u"pointer"_qs, SIGSEGV, "Received signal 'Segmentation fault'"},
-        {u"overflow"_qs, SIGSEGV, "Received signal 'Segmentation fault'", true},
+        {u"abort"_s, SIGABRT, "Exception: Fatal signal exception: Received signal 'Aborted'"},
+        {u"throw"_s, SIGABRT, "Exception: Fault: 100 % \"ä\" & 1+1"},
+        {u"foreign"_s, SIGABRT, "Exception: std::runtime_error: No Exception of ours"},
+        {u"pointer"_s, SIGSEGV, "Received signal 'Segmentation fault'"},
+        {u"overflow"_s, SIGSEGV, "Received signal 'Segmentation fault'", true},
     };
     Mailbox mailbox;
     for (const auto &[how, signal, exception, isDeep] : cases) {
-        for (const QString &where : {u"main"_qs, u"thread"_qs}) {
+        for (const QString &where : {u"main"_s, u"thread"_s}) {
             SCOPED_TRACE(qPrintable(how + u' ' + where));
             const QTemporaryDir home;
             QProcess crashed, next, later;
-            start(crashed, u"Crashes"_qs, home.path(), how + u' ' + where);
+            start(crashed, u"Crashes"_s, home.path(), how + u' ' + where);
             ASSERT_TRUE(crashed.waitForFinished(-1));
             EXPECT_EQ(crashed.exitStatus(), QProcess::CrashExit);
             EXPECT_EQ(crashed.exitCode(), signal) << crashed.readAllStandardError().constData();
 
-            start(next, u"StartsAgain"_qs, home.path(), mailbox.address());
+            start(next, u"StartsAgain"_s, home.path(), mailbox.address());
             const QByteArray form = mailbox.next().body;
             next.kill();
             next.waitForFinished(-1);
@@ -130,7 +130,7 @@ TEST(CrashReports, TellAtTheNextStartHowTheProgramCrashed) {
 TEST(CrashReports, TellOfExceptionsAfterWhichTheProgramGoesOn) {
     Mailbox mailbox;
     KT_sendCrashReportsToURL(Url::fromString(mailbox.address()));
-    const auto queue = DispatchQueue::serial(u"reports"_qs);
+    const auto queue = DispatchQueue::serial(u"reports"_s);
     for (int i = 0; i < 12; ++i) {
         queue->async([&] { throw Exception("Fault " + QString::number(i), {}); });
         queue->drain();
@@ -144,13 +144,13 @@ TEST(CrashReports, TellOfExceptionsAfterWhichTheProgramGoesOn) {
     };
     EXPECT_THAT(textOf(reports.first().path()), HasSubstr("Fault 2"));
 
-    ClassRegistry::shared().add(u"MailComposer"_qs, [] { return make<Composer>(); });
+    ClassRegistry::shared().add(u"MailComposer"_s, [] { return make<Composer>(); });
     EXPECT_FALSE(KT_canMailSupport());
-    KTLibrarySettings::sharedSettings().setObject(u"help@example.com"_qs, u"SupportAddress"_qs);
+    KTLibrarySettings::sharedSettings().setObject(u"help@example.com"_s, u"SupportAddress"_s);
     EXPECT_TRUE(KT_canMailSupport());
     KT_mailSupportWithLatestCrashReport([](const Error &) {});
-    EXPECT_EQ(Composer::mail.recipients, QStringList{u"help@example.com"_qs});
-    EXPECT_EQ(Composer::mail.subject, u"[App: Sonvera: In App Support]"_qs);
+    EXPECT_EQ(Composer::mail.recipients, QStringList{u"help@example.com"_s});
+    EXPECT_EQ(Composer::mail.subject, u"[App: Sonvera: In App Support]"_s);
     ASSERT_EQ(Composer::mail.attachedPaths.size(), 1);
     EXPECT_THAT(textOf(Composer::mail.attachedPaths[0]), HasSubstr("Fault 11"));
 }

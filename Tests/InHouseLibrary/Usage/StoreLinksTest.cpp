@@ -8,32 +8,32 @@
 
 TEST(StoreLinks, ExistOnlyForWhatIsOffered) {
     auto &settings = KTLibrarySettings::sharedSettings();
-    settings.setObject(u"47"_qs, u"AppiTunesID"_qs);
+    settings.setObject(u"47"_s, u"AppiTunesID"_s);
     EXPECT_TRUE(KT_appStoreReviewURL().isNull());
-    settings.setObject(u"https://store.example"_qs, u"StoreURL"_qs);
-    settings.setObject(u"a&b"_qs, u"AppInternalID"_qs);
+    settings.setObject(u"https://store.example"_s, u"StoreURL"_s);
+    settings.setObject(u"a&b"_s, u"AppInternalID"_s);
     EXPECT_EQ(KT_appStoreReviewURL().toString(),
-        u"https://store.example/app/appName/id47?mt=8&action=write-review"_qs);
+        u"https://store.example/app/appName/id47?mt=8&action=write-review"_s);
     EXPECT_EQ(KT_appStoreURLWithAffiliate(true).toString(),
-        u"https://store.example/app/id47?mt=8&uo=4&at=47q81Z&ct=app-a%26b"_qs);
-    settings.setObject({}, u"AppiTunesID"_qs);
+        u"https://store.example/app/id47?mt=8&uo=4&at=47q81Z&ct=app-a%26b"_s);
+    settings.setObject({}, u"AppiTunesID"_s);
     EXPECT_TRUE(KT_appStoreReviewURL().isNull());
-    settings.setObject(u"sonvera"_qs, u"AppiTunesName"_qs);
-    EXPECT_EQ(KT_appStoreReviewURL().toString(), u"https://store.example/sonvera"_qs);
+    settings.setObject(u"sonvera"_s, u"AppiTunesName"_s);
+    EXPECT_EQ(KT_appStoreReviewURL().toString(), u"https://store.example/sonvera"_s);
 }
 
 TEST(MakerServices, AreReachedOnlyWhereNobodyCanListen) {
     const std::pair<QString, QString> cases[] = {
         {{}, {}},
-        {u"http://maker.example"_qs, {}},
-        {u"ftp://localhost"_qs, {}},
-        {u"https://maker.example/base/"_qs, u"https://maker.example/base/ip/login.php?a=1"_qs},
-        {u"http://127.0.0.1:80"_qs, u"http://127.0.0.1:80/ip/login.php?a=1"_qs},
-        {u"http://127.0.0.1.example"_qs, {}},
-        {u"http://[::1]"_qs, u"http://[::1]/ip/login.php?a=1"_qs},
+        {u"http://maker.example"_s, {}},
+        {u"ftp://localhost"_s, {}},
+        {u"https://maker.example/base/"_s, u"https://maker.example/base/ip/login.php?a=1"_s},
+        {u"http://127.0.0.1:80"_s, u"http://127.0.0.1:80/ip/login.php?a=1"_s},
+        {u"http://127.0.0.1.example"_s, {}},
+        {u"http://[::1]"_s, u"http://[::1]/ip/login.php?a=1"_s},
     };
     for (const auto &[base, url] : cases) {
-        KTLibrarySettings::sharedSettings().setObject(base, u"ServicesURL"_qs);
-        EXPECT_EQ(KT_servicesURLWithPath(u"/ip/login.php"_qs, u"a=1"_qs).toString(), url);
+        KTLibrarySettings::sharedSettings().setObject(base, u"ServicesURL"_s);
+        EXPECT_EQ(KT_servicesURLWithPath(u"/ip/login.php"_s, u"a=1"_s).toString(), url);
     }
 }

@@ -119,7 +119,7 @@ TEST_F(KTNSSharedObjectSyncLocalTest, MessagesAreNumberedAndWaitForTheirAcknowle
     EXPECT_GE(waited, 2);
 
     // The next is acknowledged at once, by one whose message wants the same.
-    const QString other = QStringLiteral("0A000000-0000-4000-8000-000000000001");
+    const QString other = u"0A000000-0000-4000-8000-000000000001"_s;
     writeMessage(other,
         {{"sid", other}, {"cmd", "ping"}, {"seq", 7}, {"ack", 1}, {"aid", manager->uniqueIdentifier()}});
     waitUntil([&] { return messageOf(*manager).value("cmd") == "pong"; });

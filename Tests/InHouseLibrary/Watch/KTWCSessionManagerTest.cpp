@@ -9,7 +9,7 @@
 #include <gmock/gmock.h>
 
 namespace {
-const Error refused(CocoaErrorDomain, CocoaError::FileWriteNoPermission, QStringLiteral("Refused"));
+const Error refused(CocoaErrorDomain, CocoaError::FileWriteNoPermission, u"Refused"_s);
 
 /// Counts what it is told to do.
 class Worker : public KTWCSessionManagerDelegate {
@@ -91,8 +91,7 @@ TEST_F(KTWCSessionManagerTest, ACommandRunsOnceAndItsReplyComesOnceHoweverItTrav
                 EXPECT_EQ(outcome.error.localizedDescription(), "Refused");
                 EXPECT_EQ(progress->error(), outcome.error);
             } else {
-                EXPECT_EQ(outcome.error,
-                    Error(KTWCSessionManagerErrorDomain, 0, QStringLiteral("Command not processed")));
+                EXPECT_EQ(outcome.error, Error(KTWCSessionManagerErrorDomain, 0, u"Command not processed"_s));
             }
         }
     }

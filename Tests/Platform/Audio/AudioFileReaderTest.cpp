@@ -22,23 +22,23 @@ const QList<int> TwoRates = {11025, 48000};
 
 // Noise substitution draws random numbers, so that no two decodings of it are the same.
 const Kind kinds[] = {
-    {"AAC", u"m4a"_qs, {u"-c:a"_qs, u"aac"_qs, u"-aac_pns"_qs, u"0"_qs}, 0, AllRates},
-    {"AACFragments", u"mp4"_qs,
-        {u"-c:a"_qs, u"aac"_qs, u"-aac_pns"_qs, u"0"_qs, u"-movflags"_qs, u"frag_keyframe+empty_moov"_qs,
-            u"-frag_duration"_qs, u"300000"_qs},
+    {"AAC", u"m4a"_s, {u"-c:a"_s, u"aac"_s, u"-aac_pns"_s, u"0"_s}, 0, AllRates},
+    {"AACFragments", u"mp4"_s,
+        {u"-c:a"_s, u"aac"_s, u"-aac_pns"_s, u"0"_s, u"-movflags"_s, u"frag_keyframe+empty_moov"_s,
+            u"-frag_duration"_s, u"300000"_s},
         2048, TwoRates},
-    {"AACStream", u"aac"_qs, {u"-c:a"_qs, u"aac"_qs, u"-aac_pns"_qs, u"0"_qs}, 2048, TwoRates},
-    {"Lossless", u"m4a"_qs, {u"-c:a"_qs, u"alac"_qs}, 0, TwoRates},
-    {"MP3", u"mp3"_qs, {u"-b:a"_qs, u"64k"_qs}, 30, AllRates},
-    {"MP3OfTheLowestRate", u"mp3"_qs, {u"-b:a"_qs, u"8k"_qs}, 30, TwoRates},
-    {"MP3OfVariableRate", u"mp3"_qs, {u"-q:a"_qs, u"5"_qs}, 30, TwoRates},
-    {"MP3WithoutLength", u"mp3"_qs, {u"-q:a"_qs, u"5"_qs, u"-write_xing"_qs, u"0"_qs}, 2304, TwoRates},
-    {"WAV16", u"wav"_qs, {u"-c:a"_qs, u"pcm_s16le"_qs}, 0, AllRates},
-    {"WAV24", u"wav"_qs, {u"-c:a"_qs, u"pcm_s24le"_qs}, 0, TwoRates},
-    {"WAVFloat", u"wav"_qs, {u"-c:a"_qs, u"pcm_f32le"_qs}, 0, TwoRates},
-    {"WAVCompressed", u"wav"_qs, {u"-c:a"_qs, u"adpcm_ms"_qs}, 2048, TwoRates},
-    {"AIFF", u"aiff"_qs, {}, 0, TwoRates},
-    {"CAF", u"caf"_qs, {u"-c:a"_qs, u"pcm_s16be"_qs}, 0, TwoRates},
+    {"AACStream", u"aac"_s, {u"-c:a"_s, u"aac"_s, u"-aac_pns"_s, u"0"_s}, 2048, TwoRates},
+    {"Lossless", u"m4a"_s, {u"-c:a"_s, u"alac"_s}, 0, TwoRates},
+    {"MP3", u"mp3"_s, {u"-b:a"_s, u"64k"_s}, 30, AllRates},
+    {"MP3OfTheLowestRate", u"mp3"_s, {u"-b:a"_s, u"8k"_s}, 30, TwoRates},
+    {"MP3OfVariableRate", u"mp3"_s, {u"-q:a"_s, u"5"_s}, 30, TwoRates},
+    {"MP3WithoutLength", u"mp3"_s, {u"-q:a"_s, u"5"_s, u"-write_xing"_s, u"0"_s}, 2304, TwoRates},
+    {"WAV16", u"wav"_s, {u"-c:a"_s, u"pcm_s16le"_s}, 0, AllRates},
+    {"WAV24", u"wav"_s, {u"-c:a"_s, u"pcm_s24le"_s}, 0, TwoRates},
+    {"WAVFloat", u"wav"_s, {u"-c:a"_s, u"pcm_f32le"_s}, 0, TwoRates},
+    {"WAVCompressed", u"wav"_s, {u"-c:a"_s, u"adpcm_ms"_s}, 2048, TwoRates},
+    {"AIFF", u"aiff"_s, {}, 0, TwoRates},
+    {"CAF", u"caf"_s, {u"-c:a"_s, u"pcm_s16be"_s}, 0, TwoRates},
 };
 
 class AnyFile : public testing::TestWithParam<Kind> {
@@ -50,12 +50,12 @@ protected:
     void SetUp() override {
         QStringList inputs, outputs;
         for (const int rate : GetParam().sampleRates) {
-            const QString second = formatFor(rate).channels == 2 ? u"|0.3*sin(660*t*PI)"_qs : QString();
-            inputs += {u"-f"_qs, u"lavfi"_qs, u"-i"_qs,
-                u"aevalsrc=exprs=0.4*sin(880*t*PI)+0.1*random(0)%1:s=%2:d=2.7183"_qs.arg(second).arg(rate)};
-            outputs += {u"-map"_qs, QString::number(inputs.size() / 4 - 1)};
+            const QString second = formatFor(rate).channels == 2 ? u"|0.3*sin(660*t*PI)"_s : QString();
+            inputs += {u"-f"_s, u"lavfi"_s, u"-i"_s,
+                u"aevalsrc=exprs=0.4*sin(880*t*PI)+0.1*random(0)%1:s=%2:d=2.7183"_s.arg(second).arg(rate)};
+            outputs += {u"-map"_s, QString::number(inputs.size() / 4 - 1)};
             if (GetParam().extension == u"m4a")
-                outputs += {u"-movie_timescale"_qs, QString::number(rate)};
+                outputs += {u"-movie_timescale"_s, QString::number(rate)};
             outputs += GetParam().options + QStringList{pathFor(rate)};
         }
         ffmpeg(inputs + outputs);
@@ -104,7 +104,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(DamagedFile, IsReadOrRefused) {
     QTemporaryDir folder;
     const auto read = [&](const QByteArray &bytes) {
-        const QString path = folder.filePath(u"damaged"_qs);
+        const QString path = folder.filePath(u"damaged"_s);
         QFile file(path);
         ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(bytes) == bytes.size());
         file.close();
@@ -115,9 +115,9 @@ TEST(DamagedFile, IsReadOrRefused) {
         reader->seek(reader->length() / 2);
         reader->read(samples.data(), 3000);
     };
-    for (const QString &extension : {u"m4a"_qs, u"mp3"_qs, u"wav"_qs, u"caf"_qs}) {
-        QFile file(folder.filePath(u"intact."_qs + extension));
-        ffmpeg({u"-f"_qs, u"lavfi"_qs, u"-i"_qs, u"sine=d=0.3"_qs, file.fileName()});
+    for (const QString &extension : {u"m4a"_s, u"mp3"_s, u"wav"_s, u"caf"_s}) {
+        QFile file(folder.filePath(u"intact."_s + extension));
+        ffmpeg({u"-f"_s, u"lavfi"_s, u"-i"_s, u"sine=d=0.3"_s, file.fileName()});
         ASSERT_TRUE(file.open(QFile::ReadOnly));
         QByteArray bytes = file.readAll();
         forEachMutation(bytes, 100, read);

@@ -85,7 +85,7 @@ TEST_F(AudioFileWriterTest, KeepsSamplesOfWavFiles) {
     AudioBuffer sound = tone(format, 0.5, 300, 0.1f);
     *sound.samples(5) = 1.5f;
     *sound.samples(6) = -1.5f;
-    const QString path = folder.filePath(u"a.wav"_qs);
+    const QString path = folder.filePath(u"a.wav"_s);
     for (const auto &[bits, isFloat, step] :
         {std::tuple(16, false, 0x1p-15), {24, false, 0x1p-23}, {32, true, 0.0}}) {
         AudioFileSettings settings = settingsFor(Type::Wav, format);
@@ -106,7 +106,7 @@ TEST_F(AudioFileWriterTest, TakesWhatIsNoNumberForSilence) {
     *sound.samples(5000) = std::numeric_limits<float>::quiet_NaN();
     *sound.samples(6000) = std::numeric_limits<float>::infinity();
     *sound.samples(7000) = -std::numeric_limits<float>::max();
-    const QString path = folder.filePath(u"a"_qs);
+    const QString path = folder.filePath(u"a"_s);
     for (const Type type : {Type::M4a, Type::Mp3, Type::Wav}) {
         AudioFileSettings settings = settingsFor(type, format);
         settings.isFloat = true;
@@ -120,7 +120,7 @@ TEST_F(AudioFileWriterTest, TakesWhatIsNoNumberForSilence) {
 
 TEST_F(AudioFileWriterTest, StoresTheEncodersPackets) {
     const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.1f);
-    const QString path = folder.filePath(u"a.m4a"_qs);
+    const QString path = folder.filePath(u"a.m4a"_s);
     make(path, settingsFor(Type::M4a, sound.format()), sound);
     const auto encoder = AacEncoder::create(sound.format(), 32);
     QList<AacEncoder::Packet> packets;
@@ -139,7 +139,7 @@ TEST_F(AudioFileWriterTest, StoresTheEncodersPackets) {
 TEST_F(AudioFileWriterTest, FailedExportsLeaveNothing) {
     const AudioBuffer sound = tone({44100, 1}, 3, 440, 0.2f);
     for (const Type type : {Type::M4a, Type::Mp3, Type::Wav}) {
-        QFile old(folder.filePath(u"old"_qs));
+        QFile old(folder.filePath(u"old"_s));
         ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("old") == 3);
         old.close();
         int writes = 0;
@@ -164,28 +164,28 @@ TEST_F(AudioFileWriterTest, FailedExportsLeaveNothing) {
             }
             EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
                 << error.localizedDescription().toStdString();
-            EXPECT_EQ(names(), QStringList(u"old"_qs));
+            EXPECT_EQ(names(), QStringList(u"old"_s));
             EXPECT_EQ(QFile(old.fileName()).size(), 3);
         }
         if (type != Type::Mp3) {
             // So is a recording that finds no room for its first bytes.
             FailingFileWrites full(1);
             EXPECT_FALSE(AudioFileWriter::create(
-                folder.filePath(u"new"_qs), settingsFor(type, sound.format()), Placement::AtOnce));
-            EXPECT_EQ(names(), QStringList(u"old"_qs));
+                folder.filePath(u"new"_s), settingsFor(type, sound.format()), Placement::AtOnce));
+            EXPECT_EQ(names(), QStringList(u"old"_s));
         }
         // One that is given up is gone, too.
         AudioFileWriter::create(
-            folder.filePath(u"new"_qs), settingsFor(type, sound.format()), Placement::WhenFinished)
+            folder.filePath(u"new"_s), settingsFor(type, sound.format()), Placement::WhenFinished)
             ->write(sound.samples(), sound.frames());
-        EXPECT_EQ(names(), QStringList(u"old"_qs));
+        EXPECT_EQ(names(), QStringList(u"old"_s));
     }
 }
 
 TEST_F(AudioFileWriterTest, RecordingsReachTheDiskAsTheyCome) {
     const AudioBuffer sound = tone({16000, 1}, 10, 440, 0.2f);
     for (const Type type : {Type::M4a, Type::Wav, Type::Mp3}) {
-        const QString path = folder.filePath(u"recording"_qs);
+        const QString path = folder.filePath(u"recording"_s);
         auto writer = AudioFileWriter::create(path, settingsFor(type, sound.format()), Placement::AtOnce);
         EXPECT_TRUE(write(*writer, sound));
         const qint64 growing = QFile(path).size();
@@ -198,7 +198,7 @@ TEST_F(AudioFileWriterTest, RecordingsReachTheDiskAsTheyCome) {
 TEST_F(AudioFileWriterTest, RecordingsSurviveAFullDisk) {
     const AudioBuffer sound = tone({16000, 1}, 1, 440, 0.2f);
     for (const Type type : {Type::M4a, Type::Wav}) {
-        const QString path = folder.filePath(u"recording"_qs);
+        const QString path = folder.filePath(u"recording"_s);
         auto writer = AudioFileWriter::create(path, settingsFor(type, sound.format()), Placement::AtOnce);
         ASSERT_TRUE(writer);
         for (int second = 0; second < 5; ++second)
@@ -223,7 +223,7 @@ TEST_F(AudioFileWriterTest, GrowingWavFileTakesChunks) {
     AudioFileSettings settings = settingsFor(Type::Wav, {16001, 1});
     settings.bitDepth = 24;
     const AudioBuffer sound = tone(settings.format, 1, 440);
-    const QString path = folder.filePath(u"a.wav"_qs);
+    const QString path = folder.filePath(u"a.wav"_s);
     auto writer = AudioFileWriter::create(path, settings, Placement::AtOnce);
     const QByteArray pictures(5 << 20, 'p');
     QByteArray title, bookmarks;
@@ -268,7 +268,7 @@ static std::unique_ptr<AudioFileWriter> openExisting(const QString &path) {
 TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
     constexpr quint32 Title = fourCharCode("SVif");
     const AudioFormat format{16000, 1};
-    const QString path = folder.filePath(u"a.wav"_qs);
+    const QString path = folder.filePath(u"a.wav"_s);
     AudioBuffer expected = tone(format, 2, 300);
     make(path, settingsFor(Type::Wav, format), expected);
     RiffFile riff;
@@ -299,7 +299,7 @@ TEST_F(AudioFileWriterTest, GoesOnWithWavFiles) {
 TEST_F(AudioFileWriterTest, InterruptedAtAnyWriteAWavFileKeepsItsTitle) {
     constexpr quint32 Title = fourCharCode("SVif");
     const AudioBuffer sound = tone({16000, 1}, 1, 440);
-    const QString path = folder.filePath(u"a.wav"_qs);
+    const QString path = folder.filePath(u"a.wav"_s);
     const auto chunk = [](const char *name, quint32 size, const QByteArray &payload) {
         size = qToLittleEndian(size);
         return name + QByteArray(reinterpret_cast<const char *>(&size), 4) + payload;

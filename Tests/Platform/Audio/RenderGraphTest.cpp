@@ -35,9 +35,9 @@ double steepest(const AudioBuffer &sound, qint64 first, qint64 last) {
 
 TEST_F(RenderGraphTest, JoinsTonesWithoutGapOrClick) {
     // Whole periods, so that each tone ends where the next begins; every file has its own format.
-    const QString first = make(u"a.m4a"_qs, tone({44100, 1}, 2, 300, 0.001f));
-    const QString second = make(u"b.mp3"_qs, tone({48000, 1}, 2, 500, 0.001f));
-    const QString third = make(u"c.wav"_qs, tone({16000, 1}, 2, 700, 0.001f));
+    const QString first = make(u"a.m4a"_s, tone({44100, 1}, 2, 300, 0.001f));
+    const QString second = make(u"b.mp3"_s, tone({48000, 1}, 2, 500, 0.001f));
+    const QString third = make(u"c.wav"_s, tone({16000, 1}, 2, 700, 0.001f));
     const AudioFormat format{44100, 1};
     RenderGraph graph(
         {{{segment(first, 0.5, 1, 0), segment(second, 0.5, 1, 1), segment(third, 0.5, 1, 2)}}}, format);
@@ -53,7 +53,7 @@ TEST_F(RenderGraphTest, JoinsTonesWithoutGapOrClick) {
 TEST_F(RenderGraphTest, PiecesSoundLikeTheWhole) {
     std::minstd_rand random(3);
     const AudioBuffer source = tone({44100, 1}, 3, 440, 0.2f);
-    for (const QString &path : {make(u"a.wav"_qs, source), make(u"a.mp3"_qs, source)})
+    for (const QString &path : {make(u"a.wav"_s, source), make(u"a.mp3"_s, source)})
         for (const AudioFormat format : {AudioFormat{44100, 1}, {48000, 2}, {16000, 1}}) {
             SCOPED_TRACE(testing::Message() << path.toStdString() << ' ' << format.sampleRate);
             RenderGraph whole({{{segment(path, 0, 3, 0)}}}, format);
@@ -79,8 +79,7 @@ TEST_F(RenderGraphTest, PiecesSoundLikeTheWhole) {
 
 TEST_F(RenderGraphTest, AddsTracksAndKeepsGapsSilent) {
     const AudioFormat format{16000, 1};
-    const QString low = make(u"a.wav"_qs, tone(format, 1, 300)),
-                  high = make(u"b.wav"_qs, tone(format, 1, 800));
+    const QString low = make(u"a.wav"_s, tone(format, 1, 300)), high = make(u"b.wav"_s, tone(format, 1, 800));
     RenderGraph graph({{{segment(low, 0, 1, 1), segment(low, 0, 1, 3)}}, {{segment(high, 0, 1, 1)}}}, format);
     const AudioBuffer sound = readAll(graph);
     ASSERT_EQ(sound.frames(), 4 * 16000);
@@ -94,7 +93,7 @@ TEST_F(RenderGraphTest, AddsTracksAndKeepsGapsSilent) {
 
 TEST_F(RenderGraphTest, ChangesSpeedExactly) {
     const AudioFormat format{44100, 1};
-    const QString path = make(u"a.wav"_qs, tone(format, 4, 440));
+    const QString path = make(u"a.wav"_s, tone(format, 4, 440));
     for (const double rate : {0.3, 0.5, 0.75, 1.5, 2.0, 3.0, 5.0})
         for (const bool keepsPitch : {true, false}) {
             SCOPED_TRACE(testing::Message() << rate << ' ' << keepsPitch);
@@ -111,7 +110,7 @@ TEST_F(RenderGraphTest, ChangesSpeedExactly) {
 
 TEST_F(RenderGraphTest, ChangesSpeedWhilePlaying) {
     const AudioFormat format{16000, 1};
-    const QString path = make(u"a.wav"_qs, tone(format, 10, 440));
+    const QString path = make(u"a.wav"_s, tone(format, 10, 440));
     SpeedSource speed(std::make_unique<RenderGraph>(QList<RenderTrack>{{{segment(path, 0, 10, 0)}}}, format));
     AudioBuffer sound(format, 16000);
     for (const auto &[rate, position] :
@@ -130,7 +129,7 @@ TEST_F(RenderGraphTest, BoostsQuietSound) {
     AudioBuffer quiet = tone(format, 4, 440);
     for (qint64 frame = 0; frame < quiet.frames(); ++frame)
         *quiet.samples(frame) *= frame < 3 * 16000 ? 0.1f : 2.0f;
-    const QString path = make(u"a.wav"_qs, quiet);
+    const QString path = make(u"a.wav"_s, quiet);
     const auto boost = std::make_shared<RenderBoost>(QList<RenderBoost::Change>{{seconds(1), 10}});
     RenderGraph graph({{{segment(path, 0, 4, 0)}, boost}}, format);
     AudioBuffer sound(format, 16000);
@@ -155,7 +154,7 @@ TEST_F(RenderGraphTest, BoostsQuietSound) {
 
 TEST_F(RenderGraphTest, NeverClicksWhenTheSpeedChanges) {
     const AudioFormat format{16000, 1};
-    const QString path = make(u"a.wav"_qs, tone(format, 60, 220));
+    const QString path = make(u"a.wav"_s, tone(format, 60, 220));
     std::minstd_rand random(1);
     for (const bool keepsPitch : {true, false}) {
         SpeedSource speed(
@@ -175,7 +174,7 @@ TEST_F(RenderGraphTest, NeverClicksWhenTheSpeedChanges) {
 
 TEST_F(RenderGraphTest, GivesWhatPrecedesAMissingFile) {
     const AudioFormat format{16000, 1};
-    const QString path = make(u"a.wav"_qs, tone(format, 3, 440)), missing = folder.filePath(u"missing"_qs);
+    const QString path = make(u"a.wav"_s, tone(format, 3, 440)), missing = folder.filePath(u"missing"_s);
     const RenderTrack whole{{segment(path, 0, 3, 0)}};
     for (const double rate : {1.0, 2.0}) {
         SCOPED_TRACE(rate);

@@ -54,7 +54,7 @@ protected:
     }
 
     QTemporaryDir folder;
-    QString path = folder.filePath(QStringLiteral("memo.wav"));
+    QString path = folder.filePath(u"memo.wav"_s);
 };
 } // namespace
 
@@ -187,8 +187,8 @@ TEST_F(RiffFileTest, BringsNoInterruptedChangeBack) {
 
 TEST_F(RiffFileTest, KeepsMarkers) {
     write(wave(Format + chunk("data", Audio) + chunk("LIST", "INFO" + chunk("INAM", "Title "))));
-    const QList<RiffMarker> markers = {{42, 800, QStringLiteral("Ärger")}, {7, 100, {}},
-        {3, 300, QStringLiteral("a")}, {3, 400, {}}, {3, 500, QStringLiteral("c")}};
+    const QList<RiffMarker> markers = {
+        {42, 800, u"Ärger"_s}, {7, 100, {}}, {3, 300, u"a"_s}, {3, 400, {}}, {3, 500, u"c"_s}};
     RiffFile riff;
     ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
     ASSERT_TRUE(riff.setMarkers(markers));

@@ -68,8 +68,8 @@ protected:
 TEST_F(AudioPlayerTest, PlaysToTheEndAndTellsTheTime) {
     int ticks = 0;
     QList<float> rates;
-    const Observation times = player->observe(u"currentTime"_qs, [&](const Change &) { ++ticks; });
-    const Observation changes = player->observe(u"rate"_qs, [&](const Change &) { rates << player->rate(); });
+    const Observation times = player->observe(u"currentTime"_s, [&](const Change &) { ++ticks; });
+    const Observation changes = player->observe(u"rate"_s, [&](const Change &) { rates << player->rate(); });
     EXPECT_FALSE(player->setRate(1));
     player->replaceItem(std::make_unique<Counting>(16000));
     EXPECT_EQ(player->duration(), MediaTime(2, 1));
@@ -156,14 +156,14 @@ TEST_F(AudioPlayerTest, FollowsTheOutputButNeverFromHeadphonesToTheSpeaker) {
     player->replaceItem(std::make_unique<Counting>(80000));
     ASSERT_TRUE(player->setRate(1));
     advance(0.5);
-    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_s});
     advance(0.5);
     EXPECT_EQ(player->rate(), 1);
     const std::vector<int> heard = takeHeard();
     EXPECT_TRUE(isRun(heard, 1, int(heard.size())));
     EXPECT_GT(heard.size(), 7900u);
 
-    devices->unplug(u"headphones"_qs);
+    devices->unplug(u"headphones"_s);
     advance(0.5);
     EXPECT_EQ(player->rate(), 0);
     EXPECT_FALSE(player->error());
@@ -212,7 +212,7 @@ std::unique_ptr<RenderGraph> joined(const QStringList &paths) {
 TEST_F(AudioPlayerTest, PlaysJoinedFiles) {
     const QTemporaryDir folder;
     const QStringList paths = {
-        folder.filePath(u"a.m4a"_qs), folder.filePath(u"b.wav"_qs), folder.filePath(u"c.mp3"_qs)};
+        folder.filePath(u"a.m4a"_s), folder.filePath(u"b.wav"_s), folder.filePath(u"c.mp3"_s)};
     saveSound(paths[0], tone({44100, 1}, 2, 300, 0.01f));
     saveSound(paths[1], tone({16000, 2}, 2, 500, 0.01f));
     saveSound(paths[2], tone({24000, 1}, 2, 700, 0.01f));
@@ -245,7 +245,7 @@ TEST_F(AudioPlayerTest, PlaysJoinedFiles) {
     EXPECT_NEAR(strength(devices->takeOutput(), 700, 22000, 4000), 0.5, 0.05);
 
     ASSERT_TRUE(player->setRate(0) && player->setRate(1));
-    player->replaceItem(joined({paths[1], folder.filePath(u"missing"_qs)}));
+    player->replaceItem(joined({paths[1], folder.filePath(u"missing"_s)}));
     EXPECT_EQ(player->rate(), 1);
     advance(0.9);
     expectHeard(16000, 14000);

@@ -10,8 +10,8 @@ using Direction = AudioDevices::Direction;
 using Operation = SimulatedAudioDevices::Operation;
 
 namespace {
-const AudioPort headset{.type = AudioPortType::HeadsetMic, .uid = u"headset"_qs, .name = u"Headset"_qs};
-const AudioPort handsFree{.type = AudioPortType::BluetoothHFP, .uid = u"bluetooth"_qs, .sampleRate = 16000};
+const AudioPort headset{.type = AudioPortType::HeadsetMic, .uid = u"headset"_s, .name = u"Headset"_s};
+const AudioPort handsFree{.type = AudioPortType::BluetoothHFP, .uid = u"bluetooth"_s, .sampleRate = 16000};
 
 class AudioSessionTest : public testing::Test {
 protected:
@@ -40,24 +40,24 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
         collect(AudioSession::RouteChangeNotification, AudioSession::RouteChangeReasonKey);
     EXPECT_EQ(input(), QString());
     ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
-    EXPECT_EQ(input(), u"mic"_qs);
+    EXPECT_EQ(input(), u"mic"_s);
     EXPECT_EQ(takeTold(), QVariantList{3});
 
     devices->plug(Direction::Input, headset);
-    EXPECT_EQ(input(), u"headset"_qs);
+    EXPECT_EQ(input(), u"headset"_s);
     EXPECT_EQ(takeTold(), QVariantList{1});
-    ASSERT_TRUE(session->setPreferredInput(u"mic"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"mic"_s));
     EXPECT_EQ(takeTold(), QVariantList{4});
-    ASSERT_TRUE(session->setPreferredInput(u"headset"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"headset"_s));
     takeTold();
-    devices->unplug(u"headset"_qs);
-    EXPECT_EQ(input(), u"mic"_qs);
+    devices->unplug(u"headset"_s);
+    EXPECT_EQ(input(), u"mic"_s);
     EXPECT_EQ(takeTold(), QVariantList{2});
     devices->plug(Direction::Input, headset);
-    EXPECT_EQ(input(), u"headset"_qs);
+    EXPECT_EQ(input(), u"headset"_s);
 
     // A recording goes on without the output.
-    const AudioPort screen{.type = AudioPortType::Hdmi, .uid = u"screen"_qs};
+    const AudioPort screen{.type = AudioPortType::Hdmi, .uid = u"screen"_s};
     devices->plug(Direction::Output, screen);
     takeTold();
     devices->unplug(screen.uid);
@@ -70,13 +70,13 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
     EXPECT_EQ(takeTold(), QVariantList{2});
 
     // A chosen output is used until a new one is plugged in.
-    const AudioPort headphones{.type = AudioPortType::Headphones, .uid = u"headphones"_qs};
+    const AudioPort headphones{.type = AudioPortType::Headphones, .uid = u"headphones"_s};
     devices->plug(Direction::Output, headphones);
     const auto output = [&] { return session->currentRoute().outputs.first().uid; };
     EXPECT_EQ(output(), headphones.uid);
     EXPECT_FALSE(session->setPreferredOutput(screen.uid));
-    ASSERT_TRUE(session->setPreferredOutput(u"speaker"_qs));
-    EXPECT_EQ(output(), u"speaker"_qs);
+    ASSERT_TRUE(session->setPreferredOutput(u"speaker"_s));
+    EXPECT_EQ(output(), u"speaker"_s);
     EXPECT_EQ(session->ports(Direction::Output).size(), 2);
     devices->plug(Direction::Output, screen);
     EXPECT_EQ(output(), screen.uid);
@@ -87,39 +87,39 @@ TEST_F(AudioSessionTest, FollowsPortsAndTellsWhy) {
     // Whoever only plays still learns that it could record.
     ASSERT_TRUE(session->setCategory(AudioCategory::Playback));
     takeTold();
-    devices->unplug(u"headset"_qs);
+    devices->unplug(u"headset"_s);
     devices->plug(Direction::Input, headset);
     EXPECT_EQ(takeTold(), (QVariantList{8, 1}));
 
     Error error;
-    EXPECT_FALSE(session->setPreferredInput(u"none"_qs, &error));
+    EXPECT_FALSE(session->setPreferredInput(u"none"_s, &error));
     EXPECT_TRUE(error);
 }
 
 TEST_F(AudioSessionTest, UsesBluetoothOnlyWhereAllowed) {
     devices->plug(Direction::Input, handsFree);
     ASSERT_TRUE(session->setCategory(AudioCategory::Record));
-    EXPECT_EQ(input(), u"mic"_qs);
+    EXPECT_EQ(input(), u"mic"_s);
     ASSERT_TRUE(session->setCategory(AudioCategory::Record, AudioCategoryOption::AllowBluetooth));
-    EXPECT_EQ(input(), u"bluetooth"_qs);
+    EXPECT_EQ(input(), u"bluetooth"_s);
     EXPECT_EQ(session->sampleRate(), 16000);
     EXPECT_TRUE(session->currentRoute().outputs.isEmpty());
 
-    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothA2DP, .uid = u"headphones"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothA2DP, .uid = u"headphones"_s});
     ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_qs);
-    devices->unplug(u"speaker"_qs);
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
-    devices->unplug(u"mic"_qs);
-    EXPECT_EQ(input(), u"bluetooth"_qs);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_s);
+    devices->unplug(u"speaker"_s);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_s);
+    devices->unplug(u"mic"_s);
+    EXPECT_EQ(input(), u"bluetooth"_s);
 }
 
 TEST_F(AudioSessionTest, UsesTheReceiverOnlyForTalking) {
-    devices->plug(Direction::Output, {.type = AudioPortType::BuiltInReceiver, .uid = u"receiver"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::BuiltInReceiver, .uid = u"receiver"_s});
     const std::tuple<QString, unsigned, QString> cases[] = {
-        {AudioCategory::Playback, 0, u"speaker"_qs},
-        {AudioCategory::PlayAndRecord, 0, u"receiver"_qs},
-        {AudioCategory::PlayAndRecord, AudioCategoryOption::DefaultToSpeaker, u"speaker"_qs},
+        {AudioCategory::Playback, 0, u"speaker"_s},
+        {AudioCategory::PlayAndRecord, 0, u"receiver"_s},
+        {AudioCategory::PlayAndRecord, AudioCategoryOption::DefaultToSpeaker, u"speaker"_s},
     };
     for (const auto &[category, options, output] : cases) {
         ASSERT_TRUE(session->setCategory(category, options));
@@ -128,14 +128,14 @@ TEST_F(AudioSessionTest, UsesTheReceiverOnlyForTalking) {
 }
 
 TEST_F(AudioSessionTest, PlaysToTheSpeakerWhenOverridden) {
-    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_s});
     EXPECT_FALSE(session->overrideOutputToSpeaker(true));
     ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord));
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_s);
     ASSERT_TRUE(session->overrideOutputToSpeaker(true));
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_qs);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"speaker"_s);
     ASSERT_TRUE(session->overrideOutputToSpeaker(false));
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_qs);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headphones"_s);
 }
 
 TEST_F(AudioSessionTest, KeepsItsStateWhenRefused) {
@@ -147,7 +147,7 @@ TEST_F(AudioSessionTest, KeepsItsStateWhenRefused) {
             [&](Error *error) { return session->setCategory(AudioCategory::Record, 0, error); }},
         {Operation::SetMode, [&](Error *error) { return session->setMode(AudioMode::Measurement, error); }},
         {Operation::SetActive, [&](Error *error) { return session->setActive(true, error); }},
-        {Operation::PreferInput, [&](Error *error) { return session->setPreferredInput(u"mic"_qs, error); }},
+        {Operation::PreferInput, [&](Error *error) { return session->setPreferredInput(u"mic"_s, error); }},
         {Operation::PreferInputChannels,
             [&](Error *error) { return session->setPreferredInputNumberOfChannels(1, error); }},
         {Operation::OverrideOutput,
@@ -164,7 +164,7 @@ TEST_F(AudioSessionTest, KeepsItsStateWhenRefused) {
     EXPECT_FALSE(session->isActive());
     EXPECT_TRUE(session->setActive(true));
     EXPECT_TRUE(devices->setup().active);
-    EXPECT_FALSE(session->setCategory(u"Nonsense"_qs));
+    EXPECT_FALSE(session->setCategory(u"Nonsense"_s));
 }
 
 TEST_F(AudioSessionTest, TellsOfInterruptionsAndLostServices) {
@@ -182,11 +182,11 @@ TEST_F(AudioSessionTest, TellsOfInterruptionsAndLostServices) {
     EXPECT_FALSE(session->setActive(true));
     devices->resetServices();
     EXPECT_TRUE(session->setActive(true));
-    EXPECT_EQ(input(), u"mic"_qs);
+    EXPECT_EQ(input(), u"mic"_s);
 }
 
 TEST_F(AudioSessionTest, LimitsChannelsToThoseOfTheInput) {
-    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .channels = 2});
+    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_s, .channels = 2});
     ASSERT_TRUE(session->setCategory(AudioCategory::Record));
     EXPECT_EQ(session->inputNumberOfChannels(), 2);
     EXPECT_TRUE(session->setPreferredInputNumberOfChannels(3));
@@ -196,13 +196,13 @@ TEST_F(AudioSessionTest, LimitsChannelsToThoseOfTheInput) {
 }
 
 TEST_F(AudioSessionTest, RecordsInStereoWithTheBuiltInMicrophones) {
-    const AudioDataSource bottom{.id = 1, .name = u"Bottom"_qs, .orientation = AudioOrientation::Bottom};
+    const AudioDataSource bottom{.id = 1, .name = u"Bottom"_s, .orientation = AudioOrientation::Bottom};
     const AudioDataSource front{.id = 2,
-        .name = u"Front"_qs,
+        .name = u"Front"_s,
         .orientation = AudioOrientation::Front,
         .polarPatterns = {AudioPolarPattern::Cardioid, AudioPolarPattern::Stereo}};
     devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic,
-                                        .uid = u"mic"_qs,
+                                        .uid = u"mic"_s,
                                         .dataSources = {bottom, front},
                                         .selectedDataSource = 1});
     ASSERT_TRUE(session->setCategory(AudioCategory::Record));
@@ -210,12 +210,12 @@ TEST_F(AudioSessionTest, RecordsInStereoWithTheBuiltInMicrophones) {
     const Observation routes =
         collect(AudioSession::RouteChangeNotification, AudioSession::RouteChangeReasonKey);
     int changes = 0;
-    const Observation sources = session->observe(u"inputDataSources"_qs, [&](const Change &) { ++changes; });
+    const Observation sources = session->observe(u"inputDataSources"_s, [&](const Change &) { ++changes; });
 
-    EXPECT_FALSE(session->setPreferredPolarPattern(u"mic"_qs, 1, AudioPolarPattern::Stereo));
-    ASSERT_TRUE(session->setPreferredDataSource(u"mic"_qs, 2));
+    EXPECT_FALSE(session->setPreferredPolarPattern(u"mic"_s, 1, AudioPolarPattern::Stereo));
+    ASSERT_TRUE(session->setPreferredDataSource(u"mic"_s, 2));
     EXPECT_EQ(session->inputDataSource(), front);
-    ASSERT_TRUE(session->setPreferredPolarPattern(u"mic"_qs, 2, AudioPolarPattern::Stereo));
+    ASSERT_TRUE(session->setPreferredPolarPattern(u"mic"_s, 2, AudioPolarPattern::Stereo));
     EXPECT_EQ(session->inputDataSource()->preferredPolarPattern, AudioPolarPattern::Stereo);
     EXPECT_EQ(session->inputNumberOfChannels(), 2);
     ASSERT_TRUE(session->setPreferredInputOrientation(StereoOrientation::LandscapeLeft));
@@ -223,7 +223,7 @@ TEST_F(AudioSessionTest, RecordsInStereoWithTheBuiltInMicrophones) {
     EXPECT_EQ(takeTold(), (QVariantList{4, 8}));
     EXPECT_EQ(changes, 1);
 
-    ASSERT_TRUE(session->setPreferredDataSource(u"mic"_qs, {}));
+    ASSERT_TRUE(session->setPreferredDataSource(u"mic"_s, {}));
     EXPECT_EQ(session->inputDataSource(), bottom);
     EXPECT_EQ(session->currentRoute().inputs.first().preferredDataSource, std::nullopt);
     EXPECT_EQ(session->inputNumberOfChannels(), 1);
@@ -249,7 +249,7 @@ TEST_F(AudioSessionTest, MovesEverySampleBothWays) {
         ASSERT_EQ(*heard.samples(frame), float(frame));
 
     output.reset();
-    devices->unplug(u"mic"_qs);
+    devices->unplug(u"mic"_s);
     MainLoop::shared().advance(0.1);
     EXPECT_EQ(failures, 1);
     EXPECT_FALSE(session->open({Direction::Input, ring, failed}));

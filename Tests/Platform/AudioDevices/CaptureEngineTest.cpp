@@ -68,11 +68,11 @@ TEST_F(CaptureEngineTest, TellsWhenTheInputChangesAndGoesOnWithIt) {
     ASSERT_TRUE(engine->start());
     advance(0.5);
     devices->plug(
-        Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .channels = 2, .sampleRate = 44100});
+        Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_s, .channels = 2, .sampleRate = 44100});
     advance(0.5);
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(engine->inputFormat(), (AudioFormat{44100, 2}));
-    devices->unplug(u"usb"_qs);
+    devices->unplug(u"usb"_s);
     advance(0.5);
     EXPECT_EQ(changes, 2);
     engine->pause();
@@ -86,7 +86,7 @@ TEST_F(CaptureEngineTest, GoesOnAfterATapThatThrows) {
     int buffers = 0;
     engine->setTap([&](const AudioBuffer &) {
         if (++buffers == 2)
-            throw Exception(u"Test"_qs, u"Full"_qs);
+            throw Exception(u"Test"_s, u"Full"_s);
     });
     ASSERT_TRUE(engine->start());
     advance(0.5);
@@ -106,7 +106,7 @@ TEST_F(CaptureEngineTest, TellsWhenTheOnlyInputIsBack) {
         devices->unplug(microphone.uid);
         advance(0.1);
         EXPECT_FALSE(engine->isRunning());
-        devices->plug(Direction::Output, {.uid = u"headphones"_qs});
+        devices->plug(Direction::Output, {.uid = u"headphones"_s});
         advance(0.1);
     };
     replug();

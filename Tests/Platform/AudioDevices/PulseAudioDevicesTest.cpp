@@ -76,7 +76,7 @@ protected:
 TEST_F(PulseAudioDevicesTest, HearsWhatItPlaysAndGoesOnWithAnotherServer) {
     server.start();
     connect();
-    EXPECT_EQ(output(), u"null"_qs);
+    EXPECT_EQ(output(), u"null"_s);
     EXPECT_EQ(session->sampleRate(), 44100);
     playAndRecord();
 
@@ -97,7 +97,7 @@ TEST_F(PulseAudioDevicesTest, HearsWhatItPlaysAndGoesOnWithAnotherServer) {
 }
 
 TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
-    server.start({u"module-role-cork"_qs});
+    server.start({u"module-role-cork"_s});
     connect();
     QVariantList told;
     const Observation interruptions = NotificationCenter::defaultCenter().addObserver(
@@ -110,7 +110,7 @@ TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
     ASSERT_TRUE(player->setRate(1));
     ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > 0.1; }));
     const QString call =
-        u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs;
+        u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_s;
     const QString phone = server.load(call);
     ASSERT_TRUE(waitUntil([&] { return player->rate() == 0; }));
     ASSERT_TRUE(player->setRate(1));
@@ -124,9 +124,9 @@ TEST_F(PulseAudioDevicesTest, IsInterruptedWhileAnotherProgramMakesACall) {
 }
 
 TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
-    server.start({u"module-null-source source_name=desk"_qs});
+    server.start({u"module-null-source source_name=desk"_s});
     connect();
-    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_s));
     QList<int> reasons;
     const Observation routes = NotificationCenter::defaultCenter().addObserver(
         AudioSession::RouteChangeNotification,
@@ -142,20 +142,19 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
     ASSERT_TRUE(engine->start());
     ASSERT_TRUE(player->setRate(1));
 
-    const QString headphones = server.load(u"module-null-sink sink_name=headphones rate=48000"_qs);
-    server.control({u"set-default-sink"_qs, u"headphones"_qs});
+    const QString headphones = server.load(u"module-null-sink sink_name=headphones rate=48000"_s);
+    server.control({u"set-default-sink"_s, u"headphones"_s});
     ASSERT_TRUE(waitUntil([&] { return output() == u"headphones" && !reasons.isEmpty(); }));
     // It goes on there.
     const double time = player->currentTime().seconds();
     ASSERT_TRUE(waitUntil([&] { return player->currentTime().seconds() > time + 0.2; }));
-    EXPECT_FALSE(server.control({u"list"_qs, u"short"_qs, u"sink-inputs"_qs}).isEmpty());
+    EXPECT_FALSE(server.control({u"list"_s, u"short"_s, u"sink-inputs"_s}).isEmpty());
 
-    const QString microphone =
-        server.load(u"module-null-source source_name=plugged channels=10 rate=48000 "
-                    "channel_map=aux0,aux1,aux2,aux3,aux4,aux5,aux6,aux7,aux8,aux9"_qs);
-    ASSERT_TRUE(waitUntil([&] { return inputs().contains(u"plugged"_qs); }));
+    const QString microphone = server.load(u"module-null-source source_name=plugged channels=10 rate=48000 "
+                                           "channel_map=aux0,aux1,aux2,aux3,aux4,aux5,aux6,aux7,aux8,aux9"_s);
+    ASSERT_TRUE(waitUntil([&] { return inputs().contains(u"plugged"_s); }));
     EXPECT_EQ(changes, 0);
-    ASSERT_TRUE(session->setPreferredInput(u"plugged"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"plugged"_s));
     ASSERT_TRUE(waitUntil([&] { return changes == 1; }));
     EXPECT_EQ(engine->inputFormat(), (AudioFormat{48000, 10}));
 
@@ -163,7 +162,7 @@ TEST_F(PulseAudioDevicesTest, FollowsDevicesThatComeAndGo) {
     server.unload(microphone);
     ASSERT_TRUE(waitUntil([&] { return changes == 2 && reasons.contains(2); }));
     EXPECT_TRUE(engine->isRunning());
-    EXPECT_NE(input(), u"plugged"_qs);
+    EXPECT_NE(input(), u"plugged"_s);
     EXPECT_EQ(player->rate(), 1);
     server.unload(headphones);
     // The speaker doesn't take over what was meant for the headphones.
@@ -191,11 +190,11 @@ TEST_F(PulseAudioDevicesTest, LetsANewRateBeHeardAtOnce) {
 }
 
 TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
-    server.start({u"module-role-cork"_qs, u"module-null-sink sink_name=voice rate=44100 norewinds=1"_qs,
-        u"module-sine sink=voice frequency=441"_qs,
-        u"module-remap-source source_name=tone master=voice.monitor"_qs});
+    server.start({u"module-role-cork"_s, u"module-null-sink sink_name=voice rate=44100 norewinds=1"_s,
+        u"module-sine sink=voice frequency=441"_s,
+        u"module-remap-source source_name=tone master=voice.monitor"_s});
     connect();
-    ASSERT_TRUE(session->setPreferredInput(u"tone"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"tone"_s));
     bool isInterrupted = false;
     const Observation interruptions = NotificationCenter::defaultCenter().addObserver(
         AudioSession::InterruptionNotification, [&](const Notification &) { isInterrupted = true; }, session);
@@ -211,7 +210,7 @@ TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
     EXPECT_LE(clicks, 8);
     EXPECT_GT(*std::ranges::max_element(heard), 0.4f);
 
-    server.load(u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_qs);
+    server.load(u"module-loopback source=null.monitor sink=null sink_input_properties=media.role=phone"_s);
     const double time = MainLoop::shared().uptime();
     ASSERT_TRUE(waitUntil([&] { return MainLoop::shared().uptime() > time + 0.3; }));
     EXPECT_FALSE(isInterrupted);
@@ -227,14 +226,14 @@ TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
         engine->pause();
         player->pause();
     }
-    for (const QString &streams : {u"source-outputs"_qs, u"sink-inputs"_qs})
-        EXPECT_TRUE(waitUntil([&] { return server.control({u"list"_qs, u"short"_qs, streams}).isEmpty(); }));
+    for (const QString &streams : {u"source-outputs"_s, u"sink-inputs"_s})
+        EXPECT_TRUE(waitUntil([&] { return server.control({u"list"_s, u"short"_s, streams}).isEmpty(); }));
 }
 
 TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
-    server.start({u"module-null-source source_name=desk"_qs});
+    server.start({u"module-null-source source_name=desk"_s});
     connect();
-    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_s));
     server.hang();
     const double uptime = MainLoop::shared().uptime();
     EXPECT_TRUE(session->setInputGain(0.5));
@@ -245,23 +244,23 @@ TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
     EXPECT_LT(MainLoop::shared().uptime() - uptime, 0.5);
     server.goOn();
     EXPECT_TRUE(waitUntil([&] {
-        return server.control({u"get-source-volume"_qs, u"desk"_qs}).contains(u" 50% ");
+        return server.control({u"get-source-volume"_s, u"desk"_s}).contains(u" 50% ");
     }));
 }
 
 TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
     // What a machine without any sound card has.
-    server.start({u"module-null-sink sink_name=auto_null"_qs});
+    server.start({u"module-null-sink sink_name=auto_null"_s});
     connect();
-    const QString chosen = u"auto_null.monitor"_qs;
-    server.control({u"set-default-source"_qs, chosen});
+    const QString chosen = u"auto_null.monitor"_s;
+    server.control({u"set-default-source"_s, chosen});
     EXPECT_TRUE(waitUntil([&] { return !session->isInputAvailable(); }));
     // What comes is used at once; what is chosen beside it is wanted.
-    server.load(u"module-null-source source_name=desk"_qs);
+    server.load(u"module-null-source source_name=desk"_s);
     EXPECT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));
-    EXPECT_EQ(inputs(), QStringList{u"desk"_qs});
-    server.control({u"set-default-source"_qs, u"desk"_qs});
-    server.control({u"set-default-source"_qs, chosen});
+    EXPECT_EQ(inputs(), QStringList{u"desk"_s});
+    server.control({u"set-default-source"_s, u"desk"_s});
+    server.control({u"set-default-source"_s, chosen});
     EXPECT_TRUE(waitUntil([&] { return inputs().size() == 2; }));
     EXPECT_EQ(input(), chosen);
 }
@@ -277,17 +276,17 @@ TEST_F(PulseAudioDevicesTest, KnowsWhetherAnotherProgramPlays) {
 }
 
 TEST_F(PulseAudioDevicesTest, SetsTheGainOfTheInputInUse) {
-    server.start({u"module-null-source source_name=desk"_qs});
+    server.start({u"module-null-source source_name=desk"_s});
     connect();
-    ASSERT_TRUE(session->setPreferredInput(u"desk"_qs));
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_s));
     ASSERT_TRUE(session->isInputGainSettable());
     EXPECT_EQ(session->inputGain(), 1);
-    server.control({u"set-source-volume"_qs, u"desk"_qs, u"80%"_qs, u"40%"_qs});
+    server.control({u"set-source-volume"_s, u"desk"_s, u"80%"_s, u"40%"_s});
     ASSERT_TRUE(waitUntil([&] { return session->inputGain() < 0.9; }));
     ASSERT_TRUE(session->setInputGain(0.5));
     EXPECT_NEAR(session->inputGain(), 0.5, 0.001);
     EXPECT_TRUE(waitUntil([&] {
-        const QString volume = server.control({u"get-source-volume"_qs, u"desk"_qs});
+        const QString volume = server.control({u"get-source-volume"_s, u"desk"_s});
         return volume.contains(u" 50% ") && volume.contains(u" 25% ");
     }));
 }

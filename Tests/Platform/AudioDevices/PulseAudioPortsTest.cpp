@@ -99,7 +99,6 @@ TEST(PulseAudioPortsTest, ListsSocketsInUseAndTellsThemApart) {
     QStringList names;
     for (const PulseAudioPort &place : ports)
         names << place.port.name;
-    EXPECT_EQ(
-        names, (QStringList{u"Speaker"_qs, u"Headphones (Built-in Audio)"_qs, u"Headphones (Dock)"_qs}));
+    EXPECT_EQ(names, (QStringList{u"Speaker"_s, u"Headphones (Built-in Audio)"_s, u"Headphones (Dock)"_s}));
 }
 } // namespace

@@ -22,7 +22,7 @@ TEST(Containers, AnswersFoldersThatExistAndArePrivate) {
     EXPECT_EQ(Containers::home(), home);
     EXPECT_EQ(Containers::caches(), home + "/Library/Caches");
     const QStringList folders{Containers::home(), Containers::documents(), Containers::library(),
-        Containers::caches(), Containers::temporary(), Containers::group(QStringLiteral("group.a.b"))};
+        Containers::caches(), Containers::temporary(), Containers::group(u"group.a.b"_s)};
     for (const QString &folder : folders)
         EXPECT_EQ(modeOf(folder), 0700) << folder.toStdString();
     // Also some time after somebody emptied the tree. The main thread leaves that to others, who may wait for
@@ -50,7 +50,7 @@ TEST(Containers, FollowsTheDataHomeOfTheUser) {
     qunsetenv("SONVERA_HOME");
     qputenv("XDG_DATA_HOME", data.path().toUtf8());
     Containers::reset();
-    EXPECT_EQ(Containers::documents(), data.filePath(QStringLiteral("Sonvera/Documents")));
+    EXPECT_EQ(Containers::documents(), data.filePath(u"Sonvera/Documents"_s));
     qputenv("SONVERA_HOME", home);
     Containers::reset();
     EXPECT_EQ(Containers::home(), QString::fromUtf8(home));

@@ -49,7 +49,7 @@ public:
     /// Waits for the next notice.
     QString next() {
         if (!m_noted.wait(20))
-            return QStringLiteral("nothing");
+            return u"nothing"_s;
         const std::lock_guard lock(m_mutex);
         return m_notes.takeFirst();
     }

@@ -120,8 +120,8 @@ TEST_F(FileManagerTest, MovesBetweenFileSystems) {
 }
 
 TEST_F(FileManagerTest, FindsNamesInEitherUnicodeForm) {
-    const QString composed = QStringLiteral("M\u00e9mo");
-    const QString decomposed = QStringLiteral("Me\u0301mo");
+    const QString composed = u"M\u00e9mo"_s;
+    const QString decomposed = u"Me\u0301mo"_s;
     ASSERT_TRUE(files.createFolder(at(decomposed), false));
     EXPECT_TRUE(files.writeFile("1", at(decomposed + "/x")));
     EXPECT_TRUE(files.fileExists(at(composed)));

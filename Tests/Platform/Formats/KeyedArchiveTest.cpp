@@ -12,34 +12,30 @@ namespace {
 /// A node of a graph, with a field of its own name in the format's reserved space.
 class Node : public Object, public Archivable {
 public:
-    QString archivedClassName() const override { return QStringLiteral("Node"); }
+    QString archivedClassName() const override { return u"Node"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override {
-        encoder.encode(name, QStringLiteral("$class"));
-        encoder.encode(weight, QStringLiteral("weight"));
-        encoder.encode(variantOf(next), QStringLiteral("next"));
+        encoder.encode(name, u"$class"_s);
+        encoder.encode(weight, u"weight"_s);
+        encoder.encode(variantOf(next), u"next"_s);
         // Made just for the archive: its address may be used again at once.
-        encoder.encode(QVariantList{variantOf(made(name + u'1')), variantOf(made(name + u'2'))},
-            QStringLiteral("passing"));
+        encoder.encode(
+            QVariantList{variantOf(made(name + u'1')), variantOf(made(name + u'2'))}, u"passing"_s);
     }
     bool initWith(ArchiveDecoder &decoder) override {
-        name = decoder.decode(QStringLiteral("$class")).toString();
-        weight = decoder.decode(QStringLiteral("weight")).toDouble();
-        next = objectOf<Node>(decoder.decode(QStringLiteral("next")));
-        for (const QVariant &node : decoder.decode(QStringLiteral("passing")).toList())
+        name = decoder.decode(u"$class"_s).toString();
+        weight = decoder.decode(u"weight"_s).toDouble();
+        next = objectOf<Node>(decoder.decode(u"next"_s));
+        for (const QVariant &node : decoder.decode(u"passing"_s).toList())
             passing.append(objectOf<Leaf>(node) ? objectOf<Leaf>(node)->name : QString());
-        return name != QStringLiteral("refused");
+        return name != u"refused"_s;
     }
-    ObjectPointer replacement() override {
-        return name == QStringLiteral("old") ? made(QStringLiteral("new")) : nullptr;
-    }
+    ObjectPointer replacement() override { return name == u"old"_s ? made(u"new"_s) : nullptr; }
 
     struct Leaf : Object, Archivable {
-        QString archivedClassName() const override { return QStringLiteral("Leaf"); }
-        void encodeWith(ArchiveEncoder &encoder) const override {
-            encoder.encode(name, QStringLiteral("name"));
-        }
+        QString archivedClassName() const override { return u"Leaf"_s; }
+        void encodeWith(ArchiveEncoder &encoder) const override { encoder.encode(name, u"name"_s); }
         bool initWith(ArchiveDecoder &decoder) override {
-            name = decoder.decode(QStringLiteral("name")).toString();
+            name = decoder.decode(u"name"_s).toString();
             return true;
         }
         QString name;
@@ -61,9 +57,9 @@ protected:
     KeyedArchiveTest() {
         auto &registry = ClassRegistry::shared();
         registry.add(
-            QStringLiteral("Node"), [] { return make<Node>(); }, Archivable::purpose);
+            u"Node"_s, [] { return make<Node>(); }, Archivable::purpose);
         registry.add(
-            QStringLiteral("Leaf"), [] { return make<Node::Leaf>(); }, Archivable::purpose);
+            u"Leaf"_s, [] { return make<Node::Leaf>(); }, Archivable::purpose);
     }
 
     static std::shared_ptr<Node> node(const QString &name, double weight) {
@@ -73,32 +69,31 @@ protected:
         return node;
     }
 
-    const QStringList classes{QStringLiteral("Node"), QStringLiteral("Leaf")};
+    const QStringList classes{u"Node"_s, u"Leaf"_s};
     Error error;
 };
 
 QVariantMap plainValues() {
-    return {{QStringLiteral("text"), QStringLiteral("$null")}, {QStringLiteral("data"), QByteArray("\0x", 2)},
-        {QStringLiteral("date"), QVariant::fromValue(Date(1.5))},
-        {QStringLiteral("url"), QVariant::fromValue(Url::fromString(QStringLiteral("https://a/%7Eb?c")))},
-        {QStringLiteral("null"), nullValue()}, {QStringLiteral("yes"), true},
-        {QStringLiteral("list"), QVariantList{1, 1.0, QVariantMap{{QStringLiteral("k"), QVariantList()}}}}};
+    return {{u"text"_s, u"$null"_s}, {u"data"_s, QByteArray("\0x", 2)},
+        {u"date"_s, QVariant::fromValue(Date(1.5))},
+        {u"url"_s, QVariant::fromValue(Url::fromString(u"https://a/%7Eb?c"_s))}, {u"null"_s, nullValue()},
+        {u"yes"_s, true}, {u"list"_s, QVariantList{1, 1.0, QVariantMap{{u"k"_s, QVariantList()}}}}};
 }
 
 TEST_F(KeyedArchiveTest, KeepsPlainValues) {
-    const QByteArray data = KeyedArchive::archive(plainValues(), QStringLiteral("Array"), &error);
-    const QVariantMap read = KeyedArchive::unarchive(data, {}, QStringLiteral("Array"), &error).toMap();
+    const QByteArray data = KeyedArchive::archive(plainValues(), u"Array"_s, &error);
+    const QVariantMap read = KeyedArchive::unarchive(data, {}, u"Array"_s, &error).toMap();
     EXPECT_FALSE(error);
     EXPECT_TRUE(valuesEqual(read, plainValues()));
-    EXPECT_TRUE(isBoolean(read[QStringLiteral("yes")]));
-    EXPECT_TRUE(isReal(read[QStringLiteral("list")].toList()[1]));
+    EXPECT_TRUE(isBoolean(read[u"yes"_s]));
+    EXPECT_TRUE(isReal(read[u"list"_s].toList()[1]));
     EXPECT_FALSE(KeyedArchive::unarchive(data, {}, KeyedArchive::defaultRootKey, &error).isValid());
     EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::CoderValueNotFound));
 }
 
 TEST_F(KeyedArchiveTest, KeepsTheShapeOfAGraph) {
-    const auto first = node(QStringLiteral("first"), 0.5);
-    const auto second = node(QStringLiteral("second"), 2);
+    const auto first = node(u"first"_s, 0.5);
+    const auto second = node(u"second"_s, 2);
     first->next = second;
     second->next = first;
     const QByteArray data = KeyedArchive::archive(QVariantList{variantOf(first), variantOf(first)});
@@ -110,23 +105,23 @@ TEST_F(KeyedArchiveTest, KeepsTheShapeOfAGraph) {
     const auto node = objectOf<Node>(read[0]);
     EXPECT_EQ(node, objectOf<Node>(read[1]));
     EXPECT_EQ(node->weight, 0.5);
-    EXPECT_EQ(node->next->name, QStringLiteral("second"));
+    EXPECT_EQ(node->next->name, u"second"_s);
     EXPECT_EQ(node->next->next, node);
-    EXPECT_EQ(node->next->passing, QStringList({QStringLiteral("second1"), QStringLiteral("second2")}));
+    EXPECT_EQ(node->next->passing, QStringList({u"second1"_s, u"second2"_s}));
     node->next = nullptr;
 }
 
 TEST_F(KeyedArchiveTest, BuildsOnlyAllowedClasses) {
-    const QByteArray data = KeyedArchive::archive(variantOf(node(QStringLiteral("a"), 1)));
-    for (const QStringList &allowed : {QStringList(), QStringList{QStringLiteral("Node")}}) {
+    const QByteArray data = KeyedArchive::archive(variantOf(node(u"a"_s, 1)));
+    for (const QStringList &allowed : {QStringList(), QStringList{u"Node"_s}}) {
         error = {};
         EXPECT_FALSE(KeyedArchive::unarchive(data, allowed, KeyedArchive::defaultRootKey, &error).isValid());
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::CoderReadCorrupt));
     }
     const auto replaced =
-        KeyedArchive::unarchive(KeyedArchive::archive(variantOf(node(QStringLiteral("old"), 1))), classes);
-    EXPECT_EQ(objectOf<Node::Leaf>(replaced)->name, QStringLiteral("new"));
-    const QByteArray refused = KeyedArchive::archive(variantOf(node(QStringLiteral("refused"), 1)));
+        KeyedArchive::unarchive(KeyedArchive::archive(variantOf(node(u"old"_s, 1))), classes);
+    EXPECT_EQ(objectOf<Node::Leaf>(replaced)->name, u"new"_s);
+    const QByteArray refused = KeyedArchive::archive(variantOf(node(u"refused"_s, 1)));
     error = {};
     EXPECT_FALSE(KeyedArchive::unarchive(refused, classes, KeyedArchive::defaultRootKey, &error).isValid());
     EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::CoderReadCorrupt));
@@ -136,9 +131,9 @@ TEST_F(KeyedArchiveTest, BuildsOnlyAllowedClasses) {
 }
 
 TEST_F(KeyedArchiveTest, OthersFindTheRightReferences) {
-    const auto shared = node(QStringLiteral("shared"), 0.5);
-    const QByteArray data = KeyedArchive::archive(
-        QVariantMap{{QStringLiteral("a"), variantOf(shared)}, {QStringLiteral("b"), variantOf(shared)}});
+    const auto shared = node(u"shared"_s, 0.5);
+    const QByteArray data =
+        KeyedArchive::archive(QVariantMap{{u"a"_s, variantOf(shared)}, {u"b"_s, variantOf(shared)}});
     runPython("import plistlib, sys\n"
               "archive = plistlib.loads(sys.stdin.buffer.read())\n"
               "objects = archive['$objects']\n"
@@ -184,22 +179,20 @@ TEST_F(KeyedArchiveTest, ReadsArchivesOfOthers) {
                                    "  if isinstance(v, dict): return {k: plain(e) for k, e in v.items()}\n"
                                    "  return v\n"
                                    "sys.stdout.buffer.write(plistlib.dumps(plain(archive)))");
-    const QVariantMap expected{{QStringLiteral("text"), QStringLiteral("müde")},
-        {QStringLiteral("data"), QByteArray("\0\1", 2)},
-        {QStringLiteral("set"), QVariantList{QStringLiteral("text"), QStringLiteral("müde")}},
-        {QStringLiteral("url"), QVariant::fromValue(Url::fromString(QStringLiteral("https://h/a/c?d")))},
-        {QStringLiteral("old"), QVariantList{QStringLiteral("text"), 5}},
-        {QStringLiteral("date"), QVariant::fromValue(Date(0.25))}};
+    const QVariantMap expected{{u"text"_s, u"müde"_s}, {u"data"_s, QByteArray("\0\1", 2)},
+        {u"set"_s, QVariantList{u"text"_s, u"müde"_s}},
+        {u"url"_s, QVariant::fromValue(Url::fromString(u"https://h/a/c?d"_s))},
+        {u"old"_s, QVariantList{u"text"_s, 5}}, {u"date"_s, QVariant::fromValue(Date(0.25))}};
     for (const QByteArray &data : {binary, xml}) {
-        const QVariant read = KeyedArchive::unarchive(data, {}, QStringLiteral("d"), &error);
+        const QVariant read = KeyedArchive::unarchive(data, {}, u"d"_s, &error);
         EXPECT_FALSE(error);
         EXPECT_TRUE(valuesEqual(read, expected));
     }
 }
 
 TEST_F(KeyedArchiveTest, SurvivesMutatedData) {
-    const auto first = node(QStringLiteral("first"), 0.5);
-    first->next = node(QStringLiteral("second"), 2);
+    const auto first = node(u"first"_s, 0.5);
+    first->next = node(u"second"_s, 2);
     const QByteArray data =
         KeyedArchive::archive(QVariantList{variantOf(first), plainValues(), variantOf(first->next)});
     forEachMutation(

@@ -15,17 +15,15 @@ QVariantMap everyKind() {
     QVariantList numbers;
     for (const qint64 number : {0LL, 1LL, 127LL, 255LL, 256LL, 65536LL, 1LL << 32, -1LL, -(1LL << 40)})
         numbers.append(number);
-    return {{QStringLiteral("text"), QStringLiteral("a<b> & \"c\" 'd'\r\n\tü😀")},
-        {QStringLiteral("empty"), QString()},
-        {QStringLiteral("Schlüssel & <key>"), QByteArray("\0\1\xff", 3)},
-        {QStringLiteral("integers"), numbers}, {QStringLiteral("true"), true},
-        {QStringLiteral("false"), false}, {QStringLiteral("largest"), std::numeric_limits<quint64>::max()},
-        {QStringLiteral("smallest"), std::numeric_limits<qint64>::min()},
-        {QStringLiteral("reals"), QVariantList{1.0, 0.1, -1e300, 1.0 / 3, HUGE_VAL}},
-        {QStringLiteral("dates"),
+    return {{u"text"_s, u"a<b> & \"c\" 'd'\r\n\tü😀"_s}, {u"empty"_s, QString()},
+        {u"Schlüssel & <key>"_s, QByteArray("\0\1\xff", 3)}, {u"integers"_s, numbers}, {u"true"_s, true},
+        {u"false"_s, false}, {u"largest"_s, std::numeric_limits<quint64>::max()},
+        {u"smallest"_s, std::numeric_limits<qint64>::min()},
+        {u"reals"_s, QVariantList{1.0, 0.1, -1e300, 1.0 / 3, HUGE_VAL}},
+        {u"dates"_s,
             QVariantList{QVariant::fromValue(Date(0)), QVariant::fromValue(Date(700000001)),
                 QVariant::fromValue(Date::distantPast()), QVariant::fromValue(Date::distantFuture())}},
-        {QStringLiteral("nested"), QVariantList{QVariantMap(), QVariantList(), QVariantList(20, 7)}}};
+        {u"nested"_s, QVariantList{QVariantMap(), QVariantList(), QVariantList(20, 7)}}};
 }
 
 /// Texts of values and kinds, so that 1, 1.0 and true differ.
@@ -41,7 +39,7 @@ TEST(PropertyList, KeepsValuesAndTheirKinds) {
         EXPECT_EQ(exact(PropertyList::read(data, &error)), exact(everyKind())) << data.toStdString();
         EXPECT_FALSE(error);
     }
-    const QString withZero = QStringLiteral("a") + QChar(0) + QStringLiteral("b");
+    const QString withZero = u"a"_s + QChar(0) + u"b"_s;
     EXPECT_EQ(PropertyList::read(PropertyList::write(withZero, Format::Binary)).toString(), withZero);
 }
 
@@ -57,8 +55,8 @@ TEST(PropertyList, AgreesWithAnIndependentImplementation) {
         "sys.stdout.buffer.write(plistlib.dumps(value, fmt=form))\n";
     QVariantMap values = everyKind();
     // Its calendar ends before our distant dates, and its XML loses carriage returns.
-    values.insert(QStringLiteral("text"), QStringLiteral("a<b> & \"c\" 'd'\n\tü😀"));
-    values.insert(QStringLiteral("dates"), values.value(QStringLiteral("dates")).toList().first(2));
+    values.insert(u"text"_s, u"a<b> & \"c\" 'd'\n\tü😀"_s);
+    values.insert(u"dates"_s, values.value(u"dates"_s).toList().first(2));
     for (const Format format : {Format::Binary, Format::Xml}) {
         const QByteArray data = runPython(rewrite, PropertyList::write(values, format));
         EXPECT_EQ(exact(PropertyList::read(data)), exact(values)) << data.toStdString();
@@ -77,7 +75,7 @@ TEST(PropertyList, RefusesWhatItCannotWrite) {
             EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::PropertyListWriteInvalid));
         }
     }
-    EXPECT_TRUE(PropertyList::write(QStringLiteral("\x01"), Format::Xml).isEmpty());
+    EXPECT_TRUE(PropertyList::write(u"\x01"_s, Format::Xml).isEmpty());
     // Taken apart level by level, since the value's own destructor is recursive.
     while (isList(deep)) {
         QVariant inner = deep.toList().first();

@@ -72,7 +72,7 @@ public:
     int numberOfRows(TableView *, int) override { return 1000; }
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
         auto *cell = table->dequeue(QString::number(std::min(path.row, 2)));
-        cell->setText(QStringLiteral("Memo %1").arg(path.row));
+        cell->setText(u"Memo %1"_s.arg(path.row));
         if (path.row == 0 && !cell->accessoryView()) {
             auto *slider = new Slider;
             slider->setAccessibleName("Volume");

@@ -7,7 +7,7 @@ TEST(ObservationAdaptor, CallsOnTheMainThreadWhileTheReceiverLives) {
         bool isOn = false;
         QVariant valueForKey(const QString &) const override { return isOn; }
         void setOn(bool value) {
-            ChangeScope change(this, QStringLiteral("on"));
+            ChangeScope change(this, u"on"_s);
             isOn = value;
         }
     };
@@ -15,7 +15,7 @@ TEST(ObservationAdaptor, CallsOnTheMainThreadWhileTheReceiverLives) {
     const auto light = make<Light>();
     auto receiver = std::make_unique<QObject>();
     QList<bool> heard;
-    observeFor(receiver.get(), light, QStringLiteral("on"), [&](const Change &change) {
+    observeFor(receiver.get(), light, u"on"_s, [&](const Change &change) {
         EXPECT_TRUE(loop.isMainThread());
         heard << change.newValue.toBool();
     });

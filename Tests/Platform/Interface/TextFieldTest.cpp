@@ -14,7 +14,7 @@ struct Guard : TextFieldDelegate, TextViewDelegate {
     int changes = 0;
 
     bool note(qsizetype location, qsizetype length, const QString &replacement) {
-        edits << QStringLiteral("%1+%2 %3").arg(location).arg(length).arg(replacement);
+        edits << u"%1+%2 %3"_s.arg(location).arg(length).arg(replacement);
         return allows;
     }
     bool textFieldShouldBeginEditing(TextField *) override { return begins; }
@@ -58,8 +58,8 @@ TEST_F(TextFieldTest, ATextReadsItsOwnWayWhateverTheInterfaces) {
         image.fill(Qt::white);
         QPainter painter(&image);
         painter.setLayoutDirection(direction);
-        drawText(painter, image.rect(), QStringLiteral("שיחה עם סבתא על הכפר"),
-            Theme::font(Theme::TextStyle::Value), Qt::black);
+        drawText(painter, image.rect(), u"שיחה עם סבתא על הכפר"_s, Theme::font(Theme::TextStyle::Value),
+            Qt::black);
         return image;
     };
     EXPECT_EQ(picture(Qt::LeftToRight), picture(Qt::RightToLeft)) << "the dots are at its end";

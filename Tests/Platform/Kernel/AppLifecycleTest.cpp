@@ -36,8 +36,8 @@ TEST(AppLifecycle, BackgroundTasksExpireWhenTheTimeIsUp) {
     loop.useManualClock();
     auto lifecycle = make<AppLifecycle>();
     QStringList heard;
-    const qint64 ended = lifecycle->beginBackgroundTask(QStringLiteral("ended"), [&] { heard << "ended"; });
-    lifecycle->beginBackgroundTask(QStringLiteral("slow"), [&] { heard << "slow"; });
+    const qint64 ended = lifecycle->beginBackgroundTask(u"ended"_s, [&] { heard << "ended"; });
+    lifecycle->beginBackgroundTask(u"slow"_s, [&] { heard << "slow"; });
     lifecycle->whenBackgroundTasksEnd([&] { heard << "none left"; });
     lifecycle->setBackgroundTime(5);
     lifecycle->setState(State::Background);
@@ -53,12 +53,12 @@ TEST(AppLifecycle, BackgroundTasksExpireWhenTheTimeIsUp) {
 TEST(AppLifecycle, QuittingWaitsForTasksOfOtherThreads) {
     auto lifecycle = make<AppLifecycle>();
     bool expired = false;
-    const qint64 task = lifecycle->beginBackgroundTask(QStringLiteral("save"), [&] { expired = true; });
+    const qint64 task = lifecycle->beginBackgroundTask(u"save"_s, [&] { expired = true; });
     std::thread worker([&] { MainLoop::shared().runNow([&] { lifecycle->endBackgroundTask(task); }); });
     lifecycle->finishBackgroundTasks(60);
     worker.join();
     EXPECT_FALSE(expired);
-    lifecycle->beginBackgroundTask(QStringLiteral("endless"), [&] { expired = true; });
+    lifecycle->beginBackgroundTask(u"endless"_s, [&] { expired = true; });
     lifecycle->finishBackgroundTasks(0);
     EXPECT_TRUE(expired);
 }

@@ -7,15 +7,15 @@
 #include <thread>
 
 TEST(DispatchQueue, SerialJobsKeepTheirOrderAndNeverMeet) {
-    auto queue = DispatchQueue::serial(QStringLiteral("test"));
+    auto queue = DispatchQueue::serial(u"test"_s);
     std::vector<int> order; // Unguarded on purpose: the queue is the guard.
     for (int job = 0; job < 500; ++job)
         queue->async([&, job] { order.push_back(job); });
-    queue->async([] { assertionFailure(QStringLiteral("logged, and the queue goes on")); });
+    queue->async([] { assertionFailure(u"logged, and the queue goes on"_s); });
     queue->sync([&] { order.push_back(500); });
     ASSERT_EQ(order.size(), 501u);
     EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
-    EXPECT_THROW(queue->sync([] { assertionFailure(QStringLiteral("reaches the caller")); }), Exception);
+    EXPECT_THROW(queue->sync([] { assertionFailure(u"reaches the caller"_s); }), Exception);
 
     std::vector<std::thread> threads;
     int sum = 0;
@@ -34,8 +34,7 @@ TEST(DispatchQueue, SerialJobsKeepTheirOrderAndNeverMeet) {
 }
 
 TEST(DispatchQueue, KnowsWhetherItIsCurrentAndNeverWaitsForItself) {
-    auto first = DispatchQueue::serial(QStringLiteral("first")),
-         second = DispatchQueue::serial(QStringLiteral("second"));
+    auto first = DispatchQueue::serial(u"first"_s), second = DispatchQueue::serial(u"second"_s);
     bool innermost = false;
     EXPECT_FALSE(first->isCurrent());
     first->async([&] {
@@ -57,9 +56,9 @@ TEST(DispatchQueue, KnowsWhetherItIsCurrentAndNeverWaitsForItself) {
 TEST(DispatchQueue, JobsThatBlockNeverKeepOthersFromRunning) {
     Semaphore end, ended;
     constexpr int count = 200;
-    auto wide = DispatchQueue::concurrent(QStringLiteral("wide"));
+    auto wide = DispatchQueue::concurrent(u"wide"_s);
     for (int job = 0; job < count; ++job) {
-        const auto queue = job % 2 ? wide : DispatchQueue::serial(QStringLiteral("own"));
+        const auto queue = job % 2 ? wide : DispatchQueue::serial(u"own"_s);
         queue->async([&] {
             end.wait();
             ended.signal();
@@ -78,7 +77,7 @@ TEST(DispatchQueue, JobsThatBlockNeverKeepOthersFromRunning) {
 }
 
 TEST(DispatchQueue, LimitsItsWidthAndWaitsWhileSuspended) {
-    auto queue = DispatchQueue::concurrent(QStringLiteral("three"), 3);
+    auto queue = DispatchQueue::concurrent(u"three"_s, 3);
     std::atomic<int> running = 0, most = 0, done = 0;
     queue->suspend();
     for (int job = 0; job < 300; ++job) {
@@ -101,7 +100,7 @@ TEST(DispatchQueue, LimitsItsWidthAndWaitsWhileSuspended) {
 TEST(DispatchQueue, DelaysCountOnTheMainLoopsClock) {
     auto &loop = MainLoop::shared();
     loop.useManualClock();
-    auto queue = DispatchQueue::serial(QStringLiteral("delayed"));
+    auto queue = DispatchQueue::serial(u"delayed"_s);
     int onQueue = 0, onMain = 0;
     queue->after(5, [&] { ++onQueue; });
     DispatchQueue::main()->after(5, [&] { ++onMain; });

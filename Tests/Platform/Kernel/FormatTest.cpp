@@ -6,7 +6,7 @@
 #include <limits>
 
 TEST(Format, PlaceholdersReadTheirArguments) {
-    EXPECT_EQ(format("%@ (%ld) %@", "Memo", 7, QStringLiteral("x")), u"Memo (7) x");
+    EXPECT_EQ(format("%@ (%ld) %@", "Memo", 7, u"x"_s), u"Memo (7) x");
     EXPECT_EQ(format("%2$@ %1$@ %%", "b", "a"), u"a b %");
     EXPECT_EQ(format("%d:%.2d:%.2d", 1, 2, 5), u"1:02:05");
     EXPECT_EQ(format("%05d|%-5d|%+d|%5s|%*d", -42, 3, 4, "ab", 4, 9), u"-0042|3    |+4|   ab|   9");
@@ -34,7 +34,7 @@ TEST(Format, ValuesDescribeThemselves) {
     EXPECT_EQ(
         format("%@ %@ %@ %@ %@", 0.1, 3.0, 1e20, true, Date(0)), u"0.1 3 1e+20 1 2001-01-01 00:00:00 +0000");
     EXPECT_EQ(format("%@", QByteArray("\x01\xff")), u"{length = 2, bytes = 0x01ff}");
-    EXPECT_EQ(format("%@", QVariantMap{{QStringLiteral("a b"), QVariantList{1, QStringLiteral("x")}}}),
+    EXPECT_EQ(format("%@", QVariantMap{{u"a b"_s, QVariantList{1, u"x"_s}}}),
         u"{\n    \"a b\" = (\n        1,\n        x\n    );\n}");
     EXPECT_EQ(format("%@", Error::posix(2)),
         u"Error Domain=NSPOSIXErrorDomain Code=2 \"No such file or directory\"");

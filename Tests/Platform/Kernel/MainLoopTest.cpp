@@ -34,13 +34,13 @@ TEST_P(MainLoopTest, RunsCallsOfAllThreadsInOrderUntilItQuits) {
     std::atomic<bool> ranOnMain = false;
     std::thread other([&] {
         EXPECT_FALSE(loop.isMainThread());
-        loop.post(say(QStringLiteral("posted")));
+        loop.post(say(u"posted"_s));
         loop.runNow([&] { ranOnMain = loop.isMainThread(); });
-        EXPECT_THROW(loop.runNow([] { assertionFailure(QStringLiteral("no")); }), Exception);
-        loop.post([] { assertionFailure(QStringLiteral("logged, and the loop goes on")); });
+        EXPECT_THROW(loop.runNow([] { assertionFailure(u"no"_s); }), Exception);
+        loop.post([] { assertionFailure(u"logged, and the loop goes on"_s); });
         loop.after(0.001,
                 [this] {
-                    heard << QStringLiteral("later");
+                    heard << u"later"_s;
                     loop.quit(3);
                 })
             .release();
@@ -60,7 +60,7 @@ TEST_P(MainLoopTest, ManualClockRunsEachDelayAtItsMoment) {
         note();
         loop.after(0.01, note).release();
     });
-    auto dropped = loop.after(0.2, say(QStringLiteral("dropped")));
+    auto dropped = loop.after(0.2, say(u"dropped"_s));
     dropped.invalidate();
     loop.runPending();
     EXPECT_TRUE(moments.isEmpty());
@@ -80,7 +80,7 @@ TEST_P(MainLoopTest, ManualClockRunsEachDelayAtItsMoment) {
 TEST_P(MainLoopTest, ACallMayWaitForCallsBehindIt) {
     bool sawNext = false;
     loop.post([&] { sawNext = loop.runUntil([&] { return heard.size() == 1; }, 60); });
-    loop.post(say(QStringLiteral("next")));
+    loop.post(say(u"next"_s));
     EXPECT_TRUE(loop.runUntil([&] { return sawNext; }, 60));
     EXPECT_FALSE(loop.runUntil([] { return false; }, 0));
 }

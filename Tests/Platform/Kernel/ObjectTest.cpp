@@ -13,15 +13,15 @@ public:
         return key == u"books" ? QVariant(books) : key == u"title" ? QVariant(title) : QVariant();
     }
     void setTitle(const QString &value) {
-        ChangeScope change(this, QStringLiteral("title"));
+        ChangeScope change(this, u"title"_s);
         title = value;
     }
     void insertBook(const QString &book, qint64 index) {
-        ChangeScope change(this, QStringLiteral("books"), Change::Kind::Insertion, {index});
+        ChangeScope change(this, u"books"_s, Change::Kind::Insertion, {index});
         books.insert(index, book);
     }
     void removeBook(qint64 index) {
-        ChangeScope change(this, QStringLiteral("books"), Change::Kind::Removal, {index});
+        ChangeScope change(this, u"books"_s, Change::Kind::Removal, {index});
         books.removeAt(index);
     }
 };
@@ -41,18 +41,18 @@ public:
     }
 };
 
-const QString title = QStringLiteral("title");
+const QString title = u"title"_s;
 
 } // namespace
 
 TEST(Object, TellsBeforeAndAfterWithTheValuesAskedFor) {
     auto shelf = make<Shelf>();
     auto all = std::make_shared<Listener>(), plain = std::make_shared<Listener>();
-    shelf->setTitle(QStringLiteral("A"));
+    shelf->setTitle(u"A"_s);
     shelf->addObserver(all, title, ObserveNew | ObserveOld | ObservePrior | ObserveInitial);
     shelf->addObserver(plain, title);
-    shelf->setTitle(QStringLiteral("B"));
-    shelf->setTitle(QStringLiteral("B"));
+    shelf->setTitle(u"B"_s);
+    shelf->setTitle(u"B"_s);
     EXPECT_EQ(all->heard,
         (QStringList{"title >A", "title before A>", "title A>B", "title before B>", "title B>B"}));
     EXPECT_EQ(plain->heard, (QStringList{"title >", "title >"}));
@@ -63,8 +63,8 @@ TEST(Object, TellsWhichMembersOfACollectionChanged) {
     shelf->books = {"a", "c"};
     QList<Change> changes;
     auto observation = shelf->observe(
-        QStringLiteral("books"), [&](const Change &change) { changes << change; }, ObserveNew | ObserveOld);
-    shelf->insertBook(QStringLiteral("b"), 1);
+        u"books"_s, [&](const Change &change) { changes << change; }, ObserveNew | ObserveOld);
+    shelf->insertBook(u"b"_s, 1);
     shelf->removeBook(0);
     ASSERT_EQ(changes.size(), 2);
     EXPECT_EQ(changes[0].kind, Change::Kind::Insertion);
@@ -146,7 +146,7 @@ TEST(Object, AnObserverThatThrowsHarmsNobodyElse) {
     failing->action = [] { throw std::runtime_error("fault"); };
     shelf->addObserver(failing, title, ObservePrior);
     shelf->addObserver(other, title, ObserveNew);
-    shelf->setTitle(QStringLiteral("a"));
+    shelf->setTitle(u"a"_s);
     EXPECT_EQ(failing->count, 2);
     EXPECT_EQ(other->heard, QStringList{"title >a"});
 }

@@ -9,8 +9,8 @@ TEST(PlatformProgress, AChildCountsAsItsParentsPendingUnits) {
     auto parent = make<PlatformProgress>(10);
     QList<double> fractions;
     auto observation = parent->observe(
-        QStringLiteral("fractionCompleted"),
-        [&](const Change &change) { fractions << change.newValue.toDouble(); }, ObserveNew);
+        u"fractionCompleted"_s, [&](const Change &change) { fractions << change.newValue.toDouble(); },
+        ObserveNew);
     parent->becomeCurrent(4);
     auto child = make<PlatformProgress>(2);
     auto stranger = make<PlatformProgress>(2); // The pending units are taken already.
@@ -52,8 +52,7 @@ TEST(PlatformProgress, ChildrenOfManyThreadsFinishOneParent) {
     auto parent = make<PlatformProgress>(400);
     std::atomic<int> ends = 0;
     auto observation = parent->observe(
-        QStringLiteral("finished"), [&](const Change &change) { ends += change.newValue.toBool(); },
-        ObserveNew);
+        u"finished"_s, [&](const Change &change) { ends += change.newValue.toBool(); }, ObserveNew);
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread) {
         threads.emplace_back([&] {

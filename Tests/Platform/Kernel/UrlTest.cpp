@@ -62,7 +62,7 @@ TEST(Url, TextsThatAreNoAddress) {
 }
 
 TEST(Url, LinksAreResolved) {
-    const Url base = Url::fromString(QStringLiteral("http://u:p@Host/b/c/d;p?q"));
+    const Url base = Url::fromString(u"http://u:p@Host/b/c/d;p?q"_s);
     const char *const links[][2] = {{"g", "http://u:p@Host/b/c/g"}, {"./g/", "http://u:p@Host/b/c/g/"},
         {"/g?y", "http://u:p@Host/g?y"}, {"//g", "http://g"}, {"?y", "http://u:p@Host/b/c/d;p?y"},
         {"#s", "http://u:p@Host/b/c/d;p?q#s"}, {"../../../g", "http://u:p@Host/g"},
@@ -73,26 +73,24 @@ TEST(Url, LinksAreResolved) {
 }
 
 TEST(Url, PathsChangeAndTheRestStays) {
-    const Url url = Url::fromString(QStringLiteral("dav://U%7E:p@QUJD==/a%2Fb/c.x?q=1"));
+    const Url url = Url::fromString(u"dav://U%7E:p@QUJD==/a%2Fb/c.x?q=1"_s);
     EXPECT_EQ(url.deletingLastPathComponent().toString(), u"dav://U%7E:p@QUJD==/a%2Fb/?q=1");
-    EXPECT_EQ(url.appendingPathComponent(QStringLiteral("/d e"), true).toString(),
-        u"dav://U%7E:p@QUJD==/a%2Fb/c.x/d%20e/?q=1");
-    EXPECT_EQ(url.deletingPathExtension().appendingPathExtension(QStringLiteral("m4a")).toString(),
+    EXPECT_EQ(
+        url.appendingPathComponent(u"/d e"_s, true).toString(), u"dav://U%7E:p@QUJD==/a%2Fb/c.x/d%20e/?q=1");
+    EXPECT_EQ(url.deletingPathExtension().appendingPathExtension(u"m4a"_s).toString(),
         u"dav://U%7E:p@QUJD==/a%2Fb/c.m4a?q=1");
-    EXPECT_EQ(url.pathComponents(),
-        QStringList({QStringLiteral("/"), QStringLiteral("a/b"), QStringLiteral("c.x")}));
+    EXPECT_EQ(url.pathComponents(), QStringList({u"/"_s, u"a/b"_s, u"c.x"_s}));
     EXPECT_EQ(url.pathExtension(), u"x");
-    const Url root = Url::fromString(QStringLiteral("http://h"));
-    EXPECT_EQ(root.appendingPathComponent(QStringLiteral("a")).toString(), u"http://h/a");
-    EXPECT_EQ(root.appendingPathComponent(QStringLiteral("a"))
+    const Url root = Url::fromString(u"http://h"_s);
+    EXPECT_EQ(root.appendingPathComponent(u"a"_s).toString(), u"http://h/a");
+    EXPECT_EQ(root.appendingPathComponent(u"a"_s)
                   .deletingLastPathComponent()
                   .deletingLastPathComponent()
                   .toString(),
         u"http://h/");
-    EXPECT_EQ(
-        Url::fromString(QStringLiteral("file:///a/./b/../c/")).standardized().toString(), u"file:///a/c/");
-    EXPECT_EQ(Url::fromString(QStringLiteral("file:///a/")).lastPathComponent(), u"a");
-    EXPECT_EQ(Url::fromString(QStringLiteral("file:///")).lastPathComponent(), u"/");
+    EXPECT_EQ(Url::fromString(u"file:///a/./b/../c/"_s).standardized().toString(), u"file:///a/c/");
+    EXPECT_EQ(Url::fromString(u"file:///a/"_s).lastPathComponent(), u"a");
+    EXPECT_EQ(Url::fromString(u"file:///"_s).lastPathComponent(), u"/");
 }
 
 TEST(Url, FilePathsGoThereAndBack) {
@@ -103,25 +101,24 @@ TEST(Url, FilePathsGoThereAndBack) {
     }
     QTemporaryDir folder;
     const QString real = QDir(folder.path()).canonicalPath();
-    ASSERT_TRUE(QDir(real).mkdir(QStringLiteral("there")));
-    ASSERT_TRUE(QFile::link(real + QStringLiteral("/there"), real + QStringLiteral("/link")));
-    const Url link = Url::fromFilePath(real + QStringLiteral("/link"));
+    ASSERT_TRUE(QDir(real).mkdir(u"there"_s));
+    ASSERT_TRUE(QFile::link(real + u"/there"_s, real + u"/link"_s));
+    const Url link = Url::fromFilePath(real + u"/link"_s);
     EXPECT_TRUE(link.hasFolderPath());
-    EXPECT_EQ(link.appendingPathComponent(QStringLiteral("new/x")).resolvingSymlinks().path(),
-        real + QStringLiteral("/there/new/x"));
+    EXPECT_EQ(link.appendingPathComponent(u"new/x"_s).resolvingSymlinks().path(), real + u"/there/new/x"_s);
 }
 
 TEST(Url, BrokenEscapesDecodeToNothing) {
-    EXPECT_TRUE(percentDecoded(QStringLiteral("a%")).isNull());
-    EXPECT_TRUE(percentDecoded(QStringLiteral("%C3")).isNull());
-    EXPECT_TRUE(percentDecoded(QStringLiteral("%FFx")).isNull());
-    EXPECT_EQ(percentDecoded(QStringLiteral("%EF%BB%BFa")).size(), 2);
+    EXPECT_TRUE(percentDecoded(u"a%"_s).isNull());
+    EXPECT_TRUE(percentDecoded(u"%C3"_s).isNull());
+    EXPECT_TRUE(percentDecoded(u"%FFx"_s).isNull());
+    EXPECT_EQ(percentDecoded(u"%EF%BB%BFa"_s).size(), 2);
 }
 
 TEST(Url, NamesThatAreNotUtf8StillNameTheSameItem) {
     for (const char *path : {"/caf%E9/%FF%C3", "/%E9%C3%A9%F0%9F%98%80%9F/x", "/%C3%BC/%ED%B2%80"}) {
-        const Url url = Url::fromString(QStringLiteral("ftp://h") + QString::fromLatin1(path));
-        const Url root = Url::fromString(QStringLiteral("ftp://h/"));
+        const Url url = Url::fromString(u"ftp://h"_s + QString::fromLatin1(path));
+        const Url root = Url::fromString(u"ftp://h/"_s);
         EXPECT_EQ(root.appendingPathComponent(url.path()), url);
         Url built = root;
         for (const QString &component : url.pathComponents().mid(1))

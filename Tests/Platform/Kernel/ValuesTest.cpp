@@ -23,26 +23,23 @@ TEST(Values, NumbersCompareExactly) {
 }
 
 TEST(Values, EqualityGoesDeepAndIgnoresTheKindOfANumber) {
-    const QVariantMap first{
-        {QStringLiteral("a"), QVariantList{1, true, QByteArray("x")}}, {QStringLiteral("b"), nullValue()}};
-    const QVariantMap second{
-        {QStringLiteral("a"), QVariantList{1.0, 1, QByteArray("x")}}, {QStringLiteral("b"), nullValue()}};
+    const QVariantMap first{{u"a"_s, QVariantList{1, true, QByteArray("x")}}, {u"b"_s, nullValue()}};
+    const QVariantMap second{{u"a"_s, QVariantList{1.0, 1, QByteArray("x")}}, {u"b"_s, nullValue()}};
     EXPECT_TRUE(valuesEqual(first, second));
-    EXPECT_FALSE(valuesEqual(first,
-        QVariantMap{{QStringLiteral("a"), first[QStringLiteral("a")]}, {QStringLiteral("b"), QVariant()}}));
-    EXPECT_TRUE(valuesEqual(QStringList{QStringLiteral("x")}, QVariantList{QStringLiteral("x")}));
-    EXPECT_FALSE(valuesEqual(QStringLiteral("1"), 1));
+    EXPECT_FALSE(valuesEqual(first, QVariantMap{{u"a"_s, first[u"a"_s]}, {u"b"_s, QVariant()}}));
+    EXPECT_TRUE(valuesEqual(QStringList{u"x"_s}, QVariantList{u"x"_s}));
+    EXPECT_FALSE(valuesEqual(u"1"_s, 1));
 }
 
 TEST(Values, ErrorNumbersMapToCodes) {
-    const Error missing = Error::fromErrno(ENOENT, QStringLiteral("/x"));
+    const Error missing = Error::fromErrno(ENOENT, u"/x"_s);
     EXPECT_TRUE(missing.is(CocoaErrorDomain, CocoaError::FileReadNoSuchFile) && missing.isNoSuchFile());
     EXPECT_TRUE(missing.underlying().is(PosixErrorDomain, ENOENT));
-    EXPECT_EQ(missing.userInfo().value(QStringLiteral("NSFilePath")), QStringLiteral("/x"));
+    EXPECT_EQ(missing.userInfo().value(u"NSFilePath"_s), u"/x"_s);
     EXPECT_TRUE(Error::fromErrno(ENOENT, {}, true).is(CocoaErrorDomain, CocoaError::FileNoSuchFile));
     EXPECT_TRUE(Error::fromErrno(EDQUOT, {}, true).is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace));
     EXPECT_TRUE(Error::fromErrno(EIO).is(PosixErrorDomain, EIO));
     EXPECT_TRUE(Error::fromErrno(ECANCELED).isCancelled());
-    EXPECT_EQ(Error(QStringLiteral("Own"), 3).localizedDescription(),
-        u"The operation couldn’t be completed. (Own error 3.)");
+    EXPECT_EQ(
+        Error(u"Own"_s, 3).localizedDescription(), u"The operation couldn’t be completed. (Own error 3.)");
 }

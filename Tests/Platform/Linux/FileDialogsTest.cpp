@@ -21,7 +21,7 @@ public:
     }
     /// Two dialogs, and a wish to keep the machine awake.
     QString introspect(const QString &) const override {
-        return u"<node name=\"qt12\"/><node name=\"t34\"/><node name=\"qt56\"/>"_qs;
+        return u"<node name=\"qt12\"/><node name=\"t34\"/><node name=\"qt56\"/>"_s;
     }
     QStringList closed;
 };
@@ -43,12 +43,12 @@ TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
     FileDialogs::askPortal();
     EXPECT_TRUE(MainLoop::shared().runUntil(areQts, 60));
     Portal portal;
-    auto bus = QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), u"portal"_qs);
-    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_qs, &portal, QDBusConnection::SubPath);
-    bus.registerService(u"org.freedesktop.portal.Desktop"_qs);
+    auto bus = QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), u"portal"_s);
+    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_s, &portal, QDBusConnection::SubPath);
+    bus.registerService(u"org.freedesktop.portal.Desktop"_s);
     FileDialogs::askPortal();
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !areQts(); }, 60));
     FileDialogs::closePortalDialogs();
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return portal.closed.size() == 2; }, 60));
-    EXPECT_EQ(portal.closed, (QStringList{u"qt12"_qs, u"qt56"_qs}));
+    EXPECT_EQ(portal.closed, (QStringList{u"qt12"_s, u"qt56"_s}));
 }

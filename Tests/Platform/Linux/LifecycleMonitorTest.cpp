@@ -19,8 +19,8 @@
 
 namespace {
 
-const QString logindPath = QStringLiteral("/org/freedesktop/login1");
-const QString sessionPath = QStringLiteral("/org/freedesktop/login1/session/_31");
+const QString logindPath = u"/org/freedesktop/login1"_s;
+const QString sessionPath = u"/org/freedesktop/login1/session/_31"_s;
 
 /// The desktop's side: login manager and screen saver, on a bus of the test's own.
 class Desktop : public QDBusVirtualObject {
@@ -31,9 +31,9 @@ public:
 
     Desktop()
         : m_bus(QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SYSTEM_BUS_ADDRESS"), "desktop")) {
-        m_bus.registerVirtualObject(QStringLiteral("/"), this, QDBusConnection::SubPath);
-        m_bus.registerService(QStringLiteral("org.freedesktop.login1"));
-        m_bus.registerService(QStringLiteral("org.freedesktop.ScreenSaver"));
+        m_bus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
+        m_bus.registerService(u"org.freedesktop.login1"_s);
+        m_bus.registerService(u"org.freedesktop.ScreenSaver"_s);
     }
     void send(
         const QString &path, const QString &interface, const QString &name, const QVariantList &arguments) {
@@ -60,7 +60,7 @@ public:
             } else if (property == u"Display") {
                 QDBusArgument display;
                 display.beginStructure();
-                display << QStringLiteral("1") << QDBusObjectPath(sessionPath);
+                display << u"1"_s << QDBusObjectPath(sessionPath);
                 display.endStructure();
                 answer = QVariant::fromValue(QDBusVariant(QVariant::fromValue(display)));
             }
@@ -120,7 +120,7 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
     EXPECT_TRUE(reaches(State::Active));
 
     // Sleep waits for the task that runs.
-    const qint64 task = lifecycle->beginBackgroundTask(QStringLiteral("save"));
+    const qint64 task = lifecycle->beginBackgroundTask(u"save"_s);
     desktop.send(logindPath, "org.freedesktop.login1.Manager", "PrepareForSleep", {true});
     EXPECT_TRUE(reaches(State::Background));
     loop.runPending();

@@ -8,7 +8,7 @@
 TEST(SilentBus, IsLeftAloneAndNoOther) {
     const QTemporaryDir folder;
     QLocalServer silent;
-    ASSERT_TRUE(silent.listen(folder.filePath(u"silent"_qs)));
+    ASSERT_TRUE(silent.listen(folder.filePath(u"silent"_s)));
     const QByteArray silentAddress = "unix:path=" + QFile::encodeName(silent.fullServerName());
     const SessionBus bus;
     ASSERT_FALSE(bus.address().isEmpty()) << "dbus-daemon is missing";

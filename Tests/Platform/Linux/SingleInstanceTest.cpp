@@ -28,7 +28,7 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
         std::atomic<bool> isDone = false;
         Start result = Start::First;
         std::thread second([&] {
-            result = SingleInstance().begin({QStringLiteral("memo.m4a")});
+            result = SingleInstance().begin({u"memo.m4a"_s});
             isDone = true;
         });
         EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone.load(); }, 60));
@@ -40,9 +40,9 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
 
     // One that takes the call and hangs up.
     QLocalServer silent;
-    ASSERT_TRUE(silent.listen(elsewhere.filePath(QStringLiteral("silent"))));
+    ASSERT_TRUE(silent.listen(elsewhere.filePath(u"silent"_s)));
     QObject::connect(&silent, &QLocalServer::newConnection, [&] { silent.nextPendingConnection()->abort(); });
-    QFile lock(Containers::home() + QStringLiteral("/.lock"));
+    QFile lock(Containers::home() + u"/.lock"_s);
     ASSERT_TRUE(lock.open(QFile::WriteOnly | QFile::Truncate));
     lock.write(QFile::encodeName(silent.fullServerName()));
     lock.close();

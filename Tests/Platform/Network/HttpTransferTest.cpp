@@ -200,7 +200,7 @@ TEST(HttpTransferTest, LeavesNoSafeWayWhenItMust) {
     HttpRequest request{Url::fromString(server.address)};
     request.isSafeOnly = true;
     EXPECT_TRUE(run({request}).error.is(UrlErrorDomain, UrlError::SecureConnectionFailed));
-    request.url = Url::fromString(u"http://192.0.2.1:9/"_qs);
+    request.url = Url::fromString(u"http://192.0.2.1:9/"_s);
     EXPECT_TRUE(run({request}).error.is(UrlErrorDomain, UrlError::SecureConnectionFailed));
 }
 

@@ -24,41 +24,40 @@ namespace {
 class DefaultsTest : public testing::Test {
 protected:
     QTemporaryDir folder;
-    const QString path = folder.filePath(QStringLiteral("sub/settings.plist"));
+    const QString path = folder.filePath(u"sub/settings.plist"_s);
 };
 
 TEST_F(DefaultsTest, KeepsKindsAcrossARestart) {
-    const QVariantMap values{{QStringLiteral("text"), QStringLiteral("12.75")},
-        {QStringLiteral("empty"), QString()}, {QStringLiteral("whole"), 7}, {QStringLiteral("real"), 1.0},
-        {QStringLiteral("yes"), true}, {QStringLiteral("date"), QVariant::fromValue(Date(5))},
-        {QStringLiteral("data"), QByteArray("x")}, {QStringLiteral("list"), QVariantList{1, QVariantMap()}}};
+    const QVariantMap values{{u"text"_s, u"12.75"_s}, {u"empty"_s, QString()}, {u"whole"_s, 7},
+        {u"real"_s, 1.0}, {u"yes"_s, true}, {u"date"_s, QVariant::fromValue(Date(5))},
+        {u"data"_s, QByteArray("x")}, {u"list"_s, QVariantList{1, QVariantMap()}}};
     {
         Defaults defaults(path);
         for (auto pair = values.cbegin(); pair != values.cend(); ++pair)
             defaults.set(pair.key(), pair.value());
         // One is another setting than true.
-        defaults.set(QStringLiteral("yes"), 1);
-        defaults.set(QStringLiteral("yes"), true);
+        defaults.set(u"yes"_s, 1);
+        defaults.set(u"yes"_s, true);
     }
     Defaults defaults(path);
     EXPECT_EQ(PropertyList::write(defaults.dictionary(), PropertyList::Format::Binary),
         PropertyList::write(values, PropertyList::Format::Binary));
-    EXPECT_TRUE(defaults.contains(QStringLiteral("empty")));
-    EXPECT_FALSE(defaults.contains(QStringLiteral("absent")));
-    EXPECT_EQ(defaults.integer(QStringLiteral("text")), 12);
-    EXPECT_EQ(defaults.real(QStringLiteral("text")), 12.75);
-    EXPECT_EQ(defaults.string(QStringLiteral("yes")), QStringLiteral("1"));
-    EXPECT_EQ(defaults.string(QStringLiteral("whole")), QStringLiteral("7"));
-    EXPECT_TRUE(defaults.boolean(QStringLiteral("text")));
-    EXPECT_FALSE(defaults.boolean(QStringLiteral("list")));
-    EXPECT_EQ(defaults.integer(QStringLiteral("data")), 0);
+    EXPECT_TRUE(defaults.contains(u"empty"_s));
+    EXPECT_FALSE(defaults.contains(u"absent"_s));
+    EXPECT_EQ(defaults.integer(u"text"_s), 12);
+    EXPECT_EQ(defaults.real(u"text"_s), 12.75);
+    EXPECT_EQ(defaults.string(u"yes"_s), u"1"_s);
+    EXPECT_EQ(defaults.string(u"whole"_s), u"7"_s);
+    EXPECT_TRUE(defaults.boolean(u"text"_s));
+    EXPECT_FALSE(defaults.boolean(u"list"_s));
+    EXPECT_EQ(defaults.integer(u"data"_s), 0);
 }
 
 TEST_F(DefaultsTest, StoredValuesComeFirstThenManagedThenRegisteredOnes) {
-    const QString key = QStringLiteral("key");
-    QDir(folder.path()).mkpath(QStringLiteral("xdg/Sonvera"));
-    const QString managed = folder.filePath(QStringLiteral("xdg/Sonvera/Managed.plist"));
-    qputenv("XDG_CONFIG_DIRS", "/nowhere:" + folder.filePath(QStringLiteral("xdg")).toUtf8());
+    const QString key = u"key"_s;
+    QDir(folder.path()).mkpath(u"xdg/Sonvera"_s);
+    const QString managed = folder.filePath(u"xdg/Sonvera/Managed.plist"_s);
+    qputenv("XDG_CONFIG_DIRS", "/nowhere:" + folder.filePath(u"xdg"_s).toUtf8());
     Defaults defaults(path);
     int notices = 0;
     const Observation observation = NotificationCenter::defaultCenter().addObserver(
@@ -81,9 +80,9 @@ TEST_F(DefaultsTest, StoredValuesComeFirstThenManagedThenRegisteredOnes) {
 
 TEST_F(DefaultsTest, TellsWhoFollowsAKeyOnceOfSeveralChanges) {
     Defaults defaults(path);
-    defaults.registerDefaults({{u"speed"_qs, 1}});
+    defaults.registerDefaults({{u"speed"_s, 1}});
     int calls = 0;
-    Observation observation = defaults.follow({u"speed"_qs, u"skip"_qs}, [&] { ++calls; });
+    Observation observation = defaults.follow({u"speed"_s, u"skip"_s}, [&] { ++calls; });
     const auto callsAfter = [&](const std::function<void()> &changes) {
         calls = 0;
         changes();
@@ -91,17 +90,17 @@ TEST_F(DefaultsTest, TellsWhoFollowsAKeyOnceOfSeveralChanges) {
         MainLoop::shared().runPending();
         return calls;
     };
-    EXPECT_EQ(callsAfter([&] { defaults.set(u"other"_qs, 1); }), 0);
+    EXPECT_EQ(callsAfter([&] { defaults.set(u"other"_s, 1); }), 0);
     // Stored now, but what it was.
-    EXPECT_EQ(callsAfter([&] { defaults.set(u"speed"_qs, 1); }), 0);
+    EXPECT_EQ(callsAfter([&] { defaults.set(u"speed"_s, 1); }), 0);
     EXPECT_EQ(callsAfter([&] {
-        std::thread([&] { defaults.set(u"speed"_qs, 2); }).join();
-        defaults.set(u"skip"_qs, 3);
+        std::thread([&] { defaults.set(u"speed"_s, 2); }).join();
+        defaults.set(u"skip"_s, 3);
     }),
         1);
-    EXPECT_EQ(callsAfter([&] { defaults.remove(u"speed"_qs); }), 1);
+    EXPECT_EQ(callsAfter([&] { defaults.remove(u"speed"_s); }), 1);
     EXPECT_EQ(callsAfter([&] {
-        defaults.set(u"skip"_qs, 4);
+        defaults.set(u"skip"_s, 4);
         observation.end();
     }),
         0);
@@ -111,19 +110,17 @@ TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
     Defaults defaults(path);
     QList<Defaults::Trouble> troubles;
     defaults.setTroubleHandler([&](Defaults::Trouble trouble) { troubles << trouble; });
-    EXPECT_THROW(
-        defaults.set(QStringLiteral("a"), QVariant::fromValue(Url::fromString(QStringLiteral("a:b")))),
-        Exception);
+    EXPECT_THROW(defaults.set(u"a"_s, QVariant::fromValue(Url::fromString(u"a:b"_s))), Exception);
     // A folder stands where the file should be.
-    QDir().mkpath(path + QStringLiteral("/x"));
-    defaults.set(QStringLiteral("a"), 1);
+    QDir().mkpath(path + u"/x"_s);
+    defaults.set(u"a"_s, 1);
     EXPECT_FALSE(defaults.synchronize());
     EXPECT_FALSE(defaults.synchronize());
     EXPECT_EQ(troubles, QList{Defaults::Trouble::Unsaved});
-    EXPECT_EQ(defaults.integer(QStringLiteral("a")), 1);
+    EXPECT_EQ(defaults.integer(u"a"_s), 1);
     QDir(path).removeRecursively();
     EXPECT_TRUE(defaults.synchronize());
-    EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
+    EXPECT_EQ(Defaults(path).integer(u"a"_s), 1);
 
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
@@ -134,7 +131,7 @@ TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
 }
 
 TEST_F(DefaultsTest, KeepsSecretsOutOfTheFile) {
-    const QString key = QStringLiteral("Password");
+    const QString key = u"Password"_s;
     const auto reopened = [&] {
         auto defaults = std::make_unique<Defaults>(path);
         defaults->keepSecret(key);
@@ -142,30 +139,30 @@ TEST_F(DefaultsTest, KeepsSecretsOutOfTheFile) {
     };
     // One that an older file holds in the clear moves at once.
     ASSERT_TRUE(Defaults(path).synchronize());
-    Defaults(path).set(key, QStringLiteral("sésame"));
+    Defaults(path).set(key, u"sésame"_s);
     EXPECT_TRUE(reopened()->synchronize());
     EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
-    EXPECT_EQ(reopened()->string(key), QStringLiteral("sésame"));
+    EXPECT_EQ(reopened()->string(key), u"sésame"_s);
 
-    reopened()->set(key, QStringLiteral("other"));
+    reopened()->set(key, u"other"_s);
     EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
-    EXPECT_EQ(reopened()->string(key), QStringLiteral("other"));
+    EXPECT_EQ(reopened()->string(key), u"other"_s);
     reopened()->remove(key);
     EXPECT_FALSE(reopened()->contains(key));
 
     // Nothing is lost while the store of secrets can't be reached.
-    Defaults(path).set(key, QStringLiteral("old"));
-    const QString storeKey = Containers::library() + QStringLiteral("/Secrets/key");
+    Defaults(path).set(key, u"old"_s);
+    const QString storeKey = Containers::library() + u"/Secrets/key"_s;
     ASSERT_TRUE(QFile::rename(storeKey, storeKey + u'x'));
     EXPECT_FALSE(reopened()->synchronize());
     EXPECT_TRUE(PropertyList::readFile(path).toMap().contains(key));
     ASSERT_TRUE(QFile::rename(storeKey + u'x', storeKey));
-    EXPECT_EQ(reopened()->string(key), QStringLiteral("old"));
+    EXPECT_EQ(reopened()->string(key), u"old"_s);
     EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
 }
 
 TEST_F(DefaultsTest, ReadsAFileThatWasOutOfReachAtFirst) {
-    const QString first = QStringLiteral("first"), second = QStringLiteral("second");
+    const QString first = u"first"_s, second = u"second"_s;
     const QString away = path + u'x';
     Defaults(away).set(first, 1);
     Defaults(away).set(second, 1);
@@ -189,9 +186,9 @@ TEST_F(DefaultsTest, SetsEveryDamagedFileAside) {
         {
             Defaults defaults(path);
             EXPECT_TRUE(defaults.dictionary().isEmpty());
-            defaults.set(QStringLiteral("a"), 1);
+            defaults.set(u"a"_s, 1);
         }
-        EXPECT_EQ(Defaults(path).integer(QStringLiteral("a")), 1);
+        EXPECT_EQ(Defaults(path).integer(u"a"_s), 1);
         QFile kept(path + aside);
         ASSERT_TRUE(kept.open(QIODevice::ReadOnly)) << aside;
         EXPECT_EQ(kept.readAll(), contents);
@@ -227,8 +224,8 @@ TEST_F(DefaultsTest, AKilledWriterLeavesAWholeFile) {
         if (child == 0) {
             Defaults defaults(path);
             for (qint64 i = last + 1;; ++i) {
-                defaults.set(QStringLiteral("count"), i);
-                defaults.set(QStringLiteral("padding"), QByteArray(i % 50000, 'x'));
+                defaults.set(u"count"_s, i);
+                defaults.set(u"padding"_s, QByteArray(i % 50000, 'x'));
                 defaults.synchronize();
                 if (write(ready[1], "x", 1) != 1)
                     _exit(1);
@@ -245,9 +242,9 @@ TEST_F(DefaultsTest, AKilledWriterLeavesAWholeFile) {
         Error error;
         const QVariantMap values = PropertyList::readFile(path, &error).toMap();
         ASSERT_FALSE(error) << error.localizedDescription().toStdString();
-        const qint64 count = values.value(QStringLiteral("count")).toLongLong();
+        const qint64 count = values.value(u"count"_s).toLongLong();
         ASSERT_GT(count, last);
-        ASSERT_EQ(values.value(QStringLiteral("padding")).toByteArray().size(), count % 50000);
+        ASSERT_EQ(values.value(u"padding"_s).toByteArray().size(), count % 50000);
         last = count;
     }
 }

@@ -17,8 +17,7 @@ using Attributes = Secrets::Attributes;
 namespace {
 
 Attributes item(const char *service, const char *account) {
-    return {{QStringLiteral("service"), QString::fromUtf8(service)},
-        {QStringLiteral("account"), QString::fromUtf8(account)}};
+    return {{u"service"_s, QString::fromUtf8(service)}, {u"account"_s, QString::fromUtf8(account)}};
 }
 
 /// What every store must do.
@@ -26,24 +25,23 @@ void checkContract(Secrets &secrets) {
     const QByteArray binary("p\0\xff\n", 4);
     QList<Secrets::Item> items;
     EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::NotFound);
-    EXPECT_EQ(secrets.add(item("mail", "ann"), binary, QStringLiteral("Mail")), Result::Done);
-    EXPECT_EQ(secrets.add(item("mail", "ann"), "other", QStringLiteral("Mail")), Result::Exists);
-    EXPECT_EQ(secrets.add(item("mail", "bob"), "", QStringLiteral("Mail")), Result::Done);
-    EXPECT_EQ(secrets.add({{QStringLiteral("service"), QStringLiteral("mail")}}, "part", {}), Result::Done);
+    EXPECT_EQ(secrets.add(item("mail", "ann"), binary, u"Mail"_s), Result::Done);
+    EXPECT_EQ(secrets.add(item("mail", "ann"), "other", u"Mail"_s), Result::Exists);
+    EXPECT_EQ(secrets.add(item("mail", "bob"), "", u"Mail"_s), Result::Done);
+    EXPECT_EQ(secrets.add({{u"service"_s, u"mail"_s}}, "part", {}), Result::Done);
 
     ASSERT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
     ASSERT_EQ(items.size(), 1);
     EXPECT_EQ(items[0].secret, binary);
     EXPECT_EQ(items[0].attributes, item("mail", "ann"));
-    EXPECT_EQ(secrets.find({{QStringLiteral("service"), QStringLiteral("mail")}}, &items), Result::Done);
+    EXPECT_EQ(secrets.find({{u"service"_s, u"mail"_s}}, &items), Result::Done);
     EXPECT_EQ(items.size(), 3);
 
-    EXPECT_EQ(secrets.update(item("mail", "ann"), "new", {{QStringLiteral("class"), QStringLiteral("1")}}),
-        Result::Done);
+    EXPECT_EQ(secrets.update(item("mail", "ann"), "new", {{u"class"_s, u"1"_s}}), Result::Done);
     EXPECT_EQ(secrets.update(item("mail", "zoe"), "new"), Result::NotFound);
     EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
     EXPECT_EQ(items[0].secret, "new");
-    EXPECT_EQ(items[0].attributes.value(QStringLiteral("class")), QStringLiteral("1"));
+    EXPECT_EQ(items[0].attributes.value(u"class"_s), u"1"_s);
 
     EXPECT_EQ(secrets.remove(item("mail", "bob")), Result::Done);
     EXPECT_EQ(secrets.remove(item("mail", "bob")), Result::NotFound);
@@ -62,10 +60,10 @@ bool appearsBelow(const QString &folder, const QByteArray &text) {
 
 TEST(FileSecrets, KeepsItemsEncryptedAndPrivate) {
     QTemporaryDir folder;
-    const QString path = folder.filePath(QStringLiteral("Secrets"));
+    const QString path = folder.filePath(u"Secrets"_s);
     FileSecrets first(path);
     checkContract(first);
-    first.add(item("web", "ann"), "correct horse battery", QStringLiteral("Web"));
+    first.add(item("web", "ann"), "correct horse battery", u"Web"_s);
 
     FileSecrets second(path);
     QList<Secrets::Item> items;
@@ -84,8 +82,8 @@ TEST(FileSecrets, ALostKeyIsNoMissingItemAndADamagedFileIsSetAside) {
     QTemporaryDir folder;
     FileSecrets secrets(folder.path());
     QList<Secrets::Item> items;
-    const QString itemsPath = folder.filePath(QStringLiteral("items"));
-    const QString keyPath = folder.filePath(QStringLiteral("key"));
+    const QString itemsPath = folder.filePath(u"items"_s);
+    const QString keyPath = folder.filePath(u"key"_s);
     secrets.add(item("a", "b"), "c", {});
 
     ASSERT_TRUE(QFile::rename(keyPath, keyPath + u'x'));
@@ -106,7 +104,7 @@ TEST(FileSecrets, ALostKeyIsNoMissingItemAndADamagedFileIsSetAside) {
         EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::NotFound);
         EXPECT_EQ(secrets.add(item("a", "b"), "c", {}), Result::Done);
         EXPECT_EQ(secrets.find(item("a", "b"), &items), Result::Done);
-        EXPECT_TRUE(QFile::exists(path + QStringLiteral(".damaged")));
+        EXPECT_TRUE(QFile::exists(path + u".damaged"_s));
     }
 }
 
@@ -114,19 +112,18 @@ TEST(FileSecrets, ALostKeyIsNoMissingItemAndADamagedFileIsSetAside) {
 class PrivateKeyring {
 public:
     PrivateKeyring() {
-        QFile settings(folder.filePath(QStringLiteral("bus.conf")));
+        QFile settings(folder.filePath(u"bus.conf"_s));
         settings.open(QIODevice::WriteOnly);
-        settings.write("<busconfig><type>session</type><listen>unix:path=" +
-                       folder.filePath(QStringLiteral("bus")).toUtf8() +
-                       "</listen><auth>EXTERNAL</auth><policy context='default'><allow send_destination='*' "
-                       "eavesdrop='true'/>"
-                       "<allow eavesdrop='true'/>"
-                       "<allow own='*'/></policy></busconfig>");
+        settings.write(
+            "<busconfig><type>session</type><listen>unix:path=" + folder.filePath(u"bus"_s).toUtf8() +
+            "</listen><auth>EXTERNAL</auth><policy context='default'><allow send_destination='*' "
+            "eavesdrop='true'/>"
+            "<allow eavesdrop='true'/>"
+            "<allow own='*'/></policy></busconfig>");
         settings.close();
         QProcess bus;
-        bus.start(QStringLiteral("dbus-daemon"),
-            {QStringLiteral("--config-file=") + settings.fileName(), QStringLiteral("--fork"),
-                QStringLiteral("--print-address=1"), QStringLiteral("--print-pid=1")});
+        bus.start(u"dbus-daemon"_s, {u"--config-file="_s + settings.fileName(), u"--fork"_s,
+                                        u"--print-address=1"_s, u"--print-pid=1"_s});
         bus.waitForFinished();
         address = bus.readLine().trimmed();
         busProcess = bus.readLine().trimmed().toInt();
@@ -142,19 +139,17 @@ public:
 
     void start(bool unlocks = true) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(QStringLiteral("HOME"), folder.path());
-        environment.insert(QStringLiteral("XDG_DATA_HOME"), folder.filePath(QStringLiteral("data")));
-        environment.insert(QStringLiteral("XDG_RUNTIME_DIR"), folder.path());
+        environment.insert(u"HOME"_s, folder.path());
+        environment.insert(u"XDG_DATA_HOME"_s, folder.filePath(u"data"_s));
+        environment.insert(u"XDG_RUNTIME_DIR"_s, folder.path());
         daemon.setProcessEnvironment(environment);
-        daemon.start(QStringLiteral("gnome-keyring-daemon"),
-            {QStringLiteral("--foreground"), QStringLiteral("--components=secrets"),
-                unlocks ? QStringLiteral("--unlock") : QStringLiteral("--start")});
+        daemon.start(u"gnome-keyring-daemon"_s,
+            {u"--foreground"_s, u"--components=secrets"_s, unlocks ? u"--unlock"_s : u"--start"_s});
         daemon.write("lock");
         daemon.waitForBytesWritten();
         daemon.closeWriteChannel();
-        QProcess::execute(QStringLiteral("gdbus"),
-            {QStringLiteral("wait"), QStringLiteral("--session"), QStringLiteral("--timeout=30"),
-                QStringLiteral("org.freedesktop.secrets")});
+        QProcess::execute(
+            u"gdbus"_s, {u"wait"_s, u"--session"_s, u"--timeout=30"_s, u"org.freedesktop.secrets"_s});
     }
     void stop() {
         daemon.terminate();
@@ -179,7 +174,7 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     ASSERT_EQ(ServiceSecrets::availability(), ServiceSecrets::Availability::Present);
     Secrets &secrets = Secrets::shared();
     checkContract(secrets);
-    EXPECT_FALSE(QFile::exists(Containers::library() + QStringLiteral("/Secrets")));
+    EXPECT_FALSE(QFile::exists(Containers::library() + u"/Secrets"_s));
 
     keyring.stop();
     EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::Unreachable);
@@ -192,10 +187,10 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     keyring.start();
     ASSERT_EQ(secrets.find(item("mail", "ann"), &items), Result::Done);
     EXPECT_EQ(items[0].secret, "new");
-    EXPECT_FALSE(appearsBelow(keyring.folder.filePath(QStringLiteral("data")), "new"));
+    EXPECT_FALSE(appearsBelow(keyring.folder.filePath(u"data"_s), "new"));
 
     // Without a record, and no way to make one, no store is taken.
-    const QString mark = Containers::library() + QStringLiteral("/SecretService");
+    const QString mark = Containers::library() + u"/SecretService"_s;
     ASSERT_TRUE(QFile::remove(mark));
     const QString library = Containers::library();
     ASSERT_TRUE(QFile::rename(library, library + u'x'));
@@ -206,7 +201,7 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     ASSERT_TRUE(QFile::rename(library + u'x', library));
 
     // Secrets that are in files stay there, whatever the bus offers.
-    ASSERT_TRUE(QDir().mkdir(library + QStringLiteral("/Secrets")));
+    ASSERT_TRUE(QDir().mkdir(library + u"/Secrets"_s));
     EXPECT_EQ(Secrets::shared().find(item("mail", "ann"), &items), Result::NotFound);
 }
 

@@ -52,7 +52,7 @@ protected:
         UserDefaults::setCompressNewRecordings(false);
         UserDefaults::setAutoSplitRecordingTime(0);
         list = make<RecordingListWithDBStorage>(
-            database.isEmpty() ? m_folder.filePath(u"memos.sql"_qs) : database);
+            database.isEmpty() ? m_folder.filePath(u"memos.sql"_s) : database);
         coordinator->setRecordingList(list);
         coordinator->setDelegate(std::shared_ptr<CoordinatorTest>(m_life, this));
     }
@@ -84,7 +84,7 @@ protected:
             MainLoop::shared().advance(0.2);
         }
     }
-    Recording::Pointer newMemo(const QString &title = u"Memo"_qs, const QString &format = u"wav"_qs) {
+    Recording::Pointer newMemo(const QString &title = u"Memo"_s, const QString &format = u"wav"_s) {
         const auto memo = list->addRecording();
         memo->setTitle(title);
         memo->setSampleRate(44100);

@@ -46,10 +46,10 @@ TEST_F(FullDiskTest, SafetyCopiesGoBeforeATakeStops) {
         GTEST_SKIP() << "No right to mount";
     UserDefaults::setCompressNewRecordings(true);
     UserDefaults::setTrashcanEnabled(true);
-    fill(u"Deleted.m4a"_qs, 1 << 18,
-        MemoFolders::localReferenceURL().appendingPathComponent(u"Deleted.m4a"_qs));
-    fill(u"Older.wav"_qs, 1 << 19);
-    const auto memo = newMemo(u"Long"_qs, u"m4a"_qs);
+    fill(
+        u"Deleted.m4a"_s, 1 << 18, MemoFolders::localReferenceURL().appendingPathComponent(u"Deleted.m4a"_s));
+    fill(u"Older.wav"_s, 1 << 19);
+    const auto memo = newMemo(u"Long"_s, u"m4a"_s);
     memo->setSampleRate(48000);
     memo->setNumberOfChannels(2);
     load(memo, RecordingAudioManager::RecordingMode);
@@ -58,7 +58,7 @@ TEST_F(FullDiskTest, SafetyCopiesGoBeforeATakeStops) {
         advance(5);
     const double end = coordinator->position();
     finishWork();
-    EXPECT_EQ(trashed(), QStringList(u"Deleted.m4a"_qs)) << "what the user threw away may be wanted";
+    EXPECT_EQ(trashed(), QStringList(u"Deleted.m4a"_s)) << "what the user threw away may be wanted";
     EXPECT_EQ(errors.size(), 1);
     // The simulated clock is ahead of the disk.
     EXPECT_GT(memo->duration(), end - 30);

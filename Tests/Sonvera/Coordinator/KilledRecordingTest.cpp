@@ -18,14 +18,14 @@ constexpr const char *homeVariable = "KILLED_PROGRAM_HOME", *stepVariable = "KIL
 QString useHome(const QString &home) {
     qputenv("SONVERA_HOME", home.toUtf8());
     Containers::reset();
-    return home + u"/memos.sql"_qs;
+    return home + u"/memos.sql"_s;
 }
 
 QString notes() {
-    return Containers::library() + u"/Takes"_qs;
+    return Containers::library() + u"/Takes"_s;
 }
 QString formerNotes() {
-    return Containers::library() + u"/Former takes"_qs;
+    return Containers::library() + u"/Former takes"_s;
 }
 } // namespace
 
@@ -52,7 +52,7 @@ TEST_F(KilledRecording, DISABLED_Records) {
         // What is noted must be by now.
         ::kill(::getpid(), SIGKILL);
     }
-    const auto memo = newMemo(u"Memo"_qs, step.section(u' ', 1));
+    const auto memo = newMemo(u"Memo"_s, step.section(u' ', 1));
     load(memo, Mode::RecordingMode);
     if (step.startsWith(u"record")) {
         go(300, 3);
@@ -63,14 +63,14 @@ TEST_F(KilledRecording, DISABLED_Records) {
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(1);
         TakeNotes::finishEarlier(make<Recording>());
-        outputOf(u"cp"_qs, {u"-r"_qs, notes(), formerNotes()});
+        outputOf(u"cp"_s, {u"-r"_s, notes(), formerNotes()});
         advance(1);
         ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
         splits.first()->bookmarks()->addBookmarkAtPosition(1);
         advance(2);
         // The first memo's file has its new name, and nothing else was saved.
         finishWork();
-        outputOf(u"cp"_qs, {u"-r"_qs, formerNotes() + u"/."_qs, notes()});
+        outputOf(u"cp"_s, {u"-r"_s, formerNotes() + u"/."_s, notes()});
     } else if (step.startsWith(u"close")) {
         // The first take's file never learns its size.
         struct StuckDisk final : FileWrites {
@@ -130,24 +130,24 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         /// The program was killed before it had saved the memo's row.
         bool lacksRow = false;
     } cases[] = {
-        {u"open"_qs, {}},
-        {u"begin"_qs, {}},
-        {u"record"_qs, {{300, 0}}},
-        {u"append"_qs, {{300, 4}, {500, 0}}},
-        {u"overwrite"_qs, {{300, 1}, {500, 0}}},
-        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
-        {u"insert"_qs, {{300, 1}, {500, 0}, {300, 3}}, true, true},
-        {u"insert-and-go-on"_qs, {{300, 1}, {500, 0}, {300, 3}}, true},
-        {u"overwrite-and-go-on"_qs, {{300, 1}, {500, 0}}},
-        {u"append"_qs, {{300, 4}, {500, 0}}, false, true},
-        {u"pause"_qs, {{300, 1}, {500, 0}}},
-        {u"stop"_qs, {{300, 1}, {500, 0}}},
-        {u"split"_qs, {{300, 0}}},
-        {u"split"_qs, {{300, 0}}, false, true},
-        {u"close"_qs, {{300, 4}, {500, 0}}},
+        {u"open"_s, {}},
+        {u"begin"_s, {}},
+        {u"record"_s, {{300, 0}}},
+        {u"append"_s, {{300, 4}, {500, 0}}},
+        {u"overwrite"_s, {{300, 1}, {500, 0}}},
+        {u"insert"_s, {{300, 1}, {500, 0}, {300, 3}}, true},
+        {u"insert"_s, {{300, 1}, {500, 0}, {300, 3}}, true, true},
+        {u"insert-and-go-on"_s, {{300, 1}, {500, 0}, {300, 3}}, true},
+        {u"overwrite-and-go-on"_s, {{300, 1}, {500, 0}}},
+        {u"append"_s, {{300, 4}, {500, 0}}, false, true},
+        {u"pause"_s, {{300, 1}, {500, 0}}},
+        {u"stop"_s, {{300, 1}, {500, 0}}},
+        {u"split"_s, {{300, 0}}},
+        {u"split"_s, {{300, 0}}, false, true},
+        {u"close"_s, {{300, 4}, {500, 0}}},
     };
     for (const auto &[step, sound, movesBookmark, lacksRow] : cases) {
-        for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+        for (const QString &format : {u"wav"_s, u"m4a"_s}) {
             SCOPED_TRACE(qPrintable(step + u' ' + format));
             const QTemporaryDir home;
             QProcess program;
@@ -155,15 +155,15 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
             environment.insert(QString::fromLatin1(homeVariable), home.path());
             environment.insert(QString::fromLatin1(stepVariable), step + u' ' + format);
             program.setProcessEnvironment(environment);
-            program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
-                {u"--gtest_filter=*DISABLED_Records"_qs, u"--gtest_also_run_disabled_tests"_qs});
+            program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
+                {u"--gtest_filter=*DISABLED_Records"_s, u"--gtest_also_run_disabled_tests"_s});
             ASSERT_TRUE(program.waitForFinished(-1));
             ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
             if (lacksRow)
-                outputOf(u"sqlite3"_qs,
-                    {home.filePath(u"memos.sql"_qs), u"UPDATE recordings SET sourceFileDescriptions=NULL, "
-                                                     "playTime=min(playTime,4), fileName="
-                                                     "replace(fileName,'Memo 1.','Memo.')"_qs});
+                outputOf(u"sqlite3"_s,
+                    {home.filePath(u"memos.sql"_s), u"UPDATE recordings SET sourceFileDescriptions=NULL, "
+                                                    "playTime=min(playTime,4), fileName="
+                                                    "replace(fileName,'Memo 1.','Memo.')"_s});
 
             Next next(home.path());
             next.finishWork();

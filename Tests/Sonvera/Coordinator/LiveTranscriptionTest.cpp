@@ -71,7 +71,7 @@ private:
 
 class Service : public SVSpeechRecognizerService {
 public:
-    QString identifier() const override { return u"whisper_de_small"_qs; }
+    QString identifier() const override { return u"whisper_de_small"_s; }
     std::shared_ptr<SVSpeechRecognizer> recognizer() override { return m_recognizer; }
     const std::shared_ptr<Recognizer> m_recognizer = make<Recognizer>();
 };
@@ -100,8 +100,8 @@ protected:
             QStringList all;
             for (const auto &segment : memo->transcription().segments())
                 if (!segment.substring.isEmpty())
-                    all.append(u"%1 %2"_qs.arg(segment.substring.trimmed()).arg(int(segment.timestamp)));
-            words = all.join(u", "_qs);
+                    all.append(u"%1 %2"_s.arg(segment.substring.trimmed()).arg(int(segment.timestamp)));
+            words = all.join(u", "_s);
             return words == expected;
         });
         EXPECT_EQ(words, expected);
@@ -117,22 +117,22 @@ TEST_F(LiveTranscriptionTest, LeavesATranscriptThatCannotBeRead) {
     record(300, 2);
     coordinator->setRecording(nullptr);
     finishWork();
-    memo->setTranscription(SVTranscription({{0, 1, u"edited"_qs}}));
+    memo->setTranscription(SVTranscription({{0, 1, u"edited"_s}}));
     memo->setTranscriptionType(3);
     ASSERT_TRUE(memo->commitSynchronously(true));
     // Nobody has read the file of this name yet.
-    memo->setFileName(u"Other.wav"_qs, false);
+    memo->setFileName(u"Other.wav"_s, false);
     QFile file(memo->currentURL().path());
     ASSERT_TRUE(file.open(QFile::WriteOnly));
     file.write("nothing that can be read");
     file.close();
-    const auto next = newMemo(u"Next"_qs);
+    const auto next = newMemo(u"Next"_s);
     load(next, Mode::RecordingMode);
     record(300, 2);
     coordinator->stop();
     recognizer.finish(0);
     recognizer.finish(1);
-    expectWords(next, u"b0 0, b1 1"_qs);
+    expectWords(next, u"b0 0, b1 1"_s);
     expectWords(memo, {});
     EXPECT_EQ(errors.size(), 1) << "the new words are missing";
 }
@@ -144,7 +144,7 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     record(300, 2);
     coordinator->stop();
     recognizer.finish(0);
-    expectWords(memo, u"a0 0, a1 1, a2 2, a3 3"_qs);
+    expectWords(memo, u"a0 0, a1 1, a2 2, a3 3"_s);
     EXPECT_EQ(memo->transcriptionType(), 1);
 
     // Its words come only after another take was put into the middle of it.
@@ -152,15 +152,15 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     coordinator->setInserting(true);
     record(500, 4);
     coordinator->stop();
-    expectWords(memo, u"a0 0, a1 5, a2 6, a3 7"_qs);
+    expectWords(memo, u"a0 0, a1 5, a2 6, a3 7"_s);
     coordinator->setPosition(3);
     coordinator->setInserting(true);
     record(700, 1);
     coordinator->stop();
     recognizer.finish(1);
-    expectWords(memo, u"a0 0, b0 1, b1 2, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
+    expectWords(memo, u"a0 0, b0 1, b1 2, b2 4, b3 5, a1 6, a2 7, a3 8"_s);
     recognizer.finish(2);
-    expectWords(memo, u"a0 0, b0 1, b1 2, c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
+    expectWords(memo, u"a0 0, b0 1, b1 2, c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_s);
 
     // Without transcription, old words go with their sound.
     useTranscription(false);
@@ -168,7 +168,7 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     coordinator->setPosition(0);
     record(900, 3);
     coordinator->stop();
-    expectWords(memo, u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_qs);
+    expectWords(memo, u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_s);
     EXPECT_EQ(recognizer.requests.size(), 3);
     EXPECT_FALSE(memo->transcriptionProgress());
 }
@@ -196,7 +196,7 @@ TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
         return notes.size() == 1 && notes[0].stretches.size() == 1 && notes[0].stretches[0].position == 1;
     }));
     EXPECT_NEAR(memo->duration(), 4, 0.1);
-    expectWords(memo, u"a0 0, a3 3"_qs);
+    expectWords(memo, u"a0 0, a3 3"_s);
 }
 
 TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
@@ -219,19 +219,19 @@ TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
     record(500, 1);
     coordinator->setRecording(nullptr);
     recognizer.finish(1);
-    expectWords(memo, u"b0 1"_qs);
+    expectWords(memo, u"b0 1"_s);
     ASSERT_TRUE(missing(1, 2));
     // The program was killed while it recorded this one.
-    const auto killed = newMemo(u"Killed"_qs);
+    const auto killed = newMemo(u"Killed"_s);
     saveSound(killed->currentURL().path(), tone({16000, 1}, 1, 700));
-    const RecordingTake take = {.identifier = u"take"_qs,
+    const RecordingTake take = {.identifier = u"take"_s,
         .recordingUid = killed->uid(),
         .fileName = killed->fileName(),
         .isOwnFile = true,
-        .wordsNote = u"words"_qs};
+        .wordsNote = u"words"_s};
     TakeNotes::write(killed, take);
     TakeNotes::leave(take);
-    MissingWords::write({u"words"_qs, killed->uid(), service->identifier(), false, {}});
+    MissingWords::write({u"words"_s, killed->uid(), service->identifier(), false, {}});
 
     const auto next = make<RecordingAudioManager>();
     next->setRecordingList(list);
@@ -244,8 +244,8 @@ TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
     recognizer.finish(2);
     ASSERT_TRUE(wait([&] { return recognizer.requests.size() == 4; }));
     recognizer.finish(3);
-    expectWords(memo, isMemoFirst ? u"c0 0, b0 1, c1 2"_qs : u"d0 0, b0 1, d1 2"_qs);
-    expectWords(killed, isMemoFirst ? u"d0 0"_qs : u"c0 0"_qs);
+    expectWords(memo, isMemoFirst ? u"c0 0, b0 1, c1 2"_s : u"d0 0, b0 1, d1 2"_s);
+    expectWords(killed, isMemoFirst ? u"d0 0"_s : u"c0 0"_s);
     EXPECT_FALSE(memo->transcriptionProgress());
     EXPECT_TRUE(missing(0, 0));
 }

@@ -80,7 +80,7 @@ protected:
         ASSERT_TRUE(coordinator->start());
         advance(seconds);
         const int end = roll(6);
-        note(u"%1 %2 Hz at %3 for %4, ended by %5"_qs.arg(inserts ? u"insert"_qs : u"record"_qs)
+        note(u"%1 %2 Hz at %3 for %4, ended by %5"_s.arg(inserts ? u"insert"_s : u"record"_s)
                  .arg(tone)
                  .arg(start)
                  .arg(seconds)
@@ -99,7 +99,7 @@ protected:
             return;
         }
         if (end == 1)
-            memo->setTitle(u"Title %1"_qs.arg(roll(1000)));
+            memo->setTitle(u"Title %1"_s.arg(roll(1000)));
         if (end == 2) {
             devices->failStreams(Error::posix(EIO));
             ASSERT_TRUE(wait([&] {
@@ -169,10 +169,10 @@ TEST_F(RandomTakes, StayInTheirPlaces) {
         const int seed = round < 0 ? FaultySeed : round;
         random.seed(unsigned(seed));
         expected = {};
-        history = u"seed %1\n"_qs.arg(seed);
-        const QString format = roll(2) ? u"m4a"_qs : u"wav"_qs;
+        history = u"seed %1\n"_s.arg(seed);
+        const QString format = roll(2) ? u"m4a"_s : u"wav"_s;
         UserDefaults::setCompressNewRecordings(format == u"m4a");
-        memo = newMemo(u"Memo"_qs, format);
+        memo = newMemo(u"Memo"_s, format);
         load(memo, Mode::RecordingMode);
         for (int step = 0; step < 12 && !HasFailure(); ++step) {
             const double duration = memo->duration();
@@ -191,29 +191,29 @@ TEST_F(RandomTakes, StayInTheirPlaces) {
             case 5: {
                 // Never as near to a take as those that stay.
                 const double position = duration * 0.1 * (1 + roll(9)) + 0.03;
-                note(u"bookmark at %1"_qs.arg(position));
+                note(u"bookmark at %1"_s.arg(position));
                 const auto bookmark = memo->bookmarks()->addBookmarkAtPosition(position);
                 expected.bookmarks.insert(bookmark->uid(), position);
                 break;
             }
             case 6: {
-                note(u"words"_qs);
+                note(u"words"_s);
                 QList<SVTranscriptionSegment> words;
                 expected.words.clear();
                 for (double position = 0.25; position < duration - 0.4; position += 0.7) {
-                    words.append({position, 0.3, u"w%1"_qs.arg(words.size())});
+                    words.append({position, 0.3, u"w%1"_s.arg(words.size())});
                     expected.words.insert(words.last().substring, position);
                 }
                 memo->setTranscription(SVTranscription(words));
                 break;
             }
             case 7:
-                note(u"open anew"_qs);
+                note(u"open anew"_s);
                 load(memo, Mode::PlayingMode);
                 load(memo, Mode::RecordingMode);
                 break;
             case 8:
-                note(u"join"_qs);
+                note(u"join"_s);
                 check();
                 load(memo, Mode::PlayingMode);
                 memo->convertSourceFileDescriptionsToFileWithExtension(format);

@@ -82,10 +82,10 @@ TEST_F(RecordingAudioManagerTest, RecordsMoreSoundAsTheMemoHasIt) {
     } cases[] = {{22050, 22050, 22050}, {24000, 24000, 24000}, {32000, 32000, 32000}, {44100, 44100, 44100},
         {48000, 48000, 48000}, {50000, 50000, 48000}, {88200, 88200, 88200}, {96000, 96000, 96000}};
     for (const auto &[rate, wav, m4a] : cases) {
-        for (const auto &[format, expected] : {std::pair(u"wav"_qs, wav), {u"m4a"_qs, m4a}}) {
+        for (const auto &[format, expected] : {std::pair(u"wav"_s, wav), {u"m4a"_s, m4a}}) {
             SCOPED_TRACE(testing::Message() << qPrintable(format) << " of " << rate << " Hz");
             UserDefaults::setCompressNewRecordings(format == u"m4a");
-            const auto memo = newMemo(u"Memo"_qs, format);
+            const auto memo = newMemo(u"Memo"_s, format);
             memo->setSampleRate(rate);
             load(memo, Mode::RecordingMode);
             record(300, 1);
@@ -128,8 +128,8 @@ TEST_F(RecordingAudioManagerTest, PlaysAndMoves) {
 
 TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     UserDefaults::setAutoSplitRecordingTime(3);
-    const auto memo = newMemo(u"Room 12"_qs);
-    memo->setTags(u"tag"_qs);
+    const auto memo = newMemo(u"Room 12"_s);
+    memo->setTags(u"tag"_s);
     load(memo, Mode::RecordingMode);
     ASSERT_TRUE(coordinator->start());
     for (const int count : {1, 2}) {
@@ -143,10 +143,10 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     double length = 0;
     int number = 0;
     for (const auto &part : QList<Recording::Pointer>{memo} + splits) {
-        EXPECT_EQ(part->title(), u"Room 12 %1"_qs.arg(++number));
+        EXPECT_EQ(part->title(), u"Room 12 %1"_s.arg(++number));
         EXPECT_TRUE(part == memo || part->fileName().startsWith(part->title() + u'.'))
             << qPrintable(part->fileName());
-        EXPECT_EQ(part->tags(), u"tag"_qs);
+        EXPECT_EQ(part->tags(), u"tag"_s);
         EXPECT_EQ(part->sampleRate(), 44100);
         EXPECT_TRUE(list->containsObject(variantOf(part)));
         length += expectSound(*part, {{440, 0}});
@@ -166,7 +166,7 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
 TEST_F(RecordingAudioManagerTest, PutsBookmarksOfASplitTakeIntoItsFiles) {
     UserDefaults::setCompressNewRecordings(true);
     UserDefaults::setAutoSplitRecordingTime(3);
-    const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+    const auto memo = newMemo(u"Memo"_s, u"m4a"_s);
     load(memo, Mode::RecordingMode);
     ASSERT_TRUE(coordinator->start());
     advance(1);
@@ -188,7 +188,7 @@ TEST_F(RecordingAudioManagerTest, PutsBookmarksOfASplitTakeIntoItsFiles) {
 }
 
 TEST_F(RecordingAudioManagerTest, GoesOnAfterAnInterruptionUnlessTheUserSaysOtherwise) {
-    const auto memo = newMemo(), other = newMemo(u"Other"_qs);
+    const auto memo = newMemo(), other = newMemo(u"Other"_s);
     const struct {
         const char *name;
         std::function<void()> does;
@@ -249,7 +249,7 @@ TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
     EXPECT_FALSE(coordinator->start());
     ASSERT_EQ(errors.size(), 2);
     for (const Error &error : errors) {
-        EXPECT_EQ(error.localizedDescription(), u"Can’t record"_qs);
+        EXPECT_EQ(error.localizedDescription(), u"Can’t record"_s);
         EXPECT_FALSE(error.userInfo().value(RecoverySuggestionKey).toString().isEmpty());
     }
     devices->refuse(SimulatedAudioDevices::Operation::Open, {});
@@ -265,10 +265,10 @@ TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
 }
 
 TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {
-    for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
         SCOPED_TRACE(qPrintable(format));
         UserDefaults::setCompressNewRecordings(format == u"m4a");
-        const auto memo = newMemo(u"Memo"_qs, format);
+        const auto memo = newMemo(u"Memo"_s, format);
         load(memo, Mode::RecordingMode);
         record(300, 3);
         coordinator->stop();
@@ -313,12 +313,12 @@ TEST_F(RecordingAudioManagerTest, PutsEveryBackupIntoTheTrash) {
     UserDefaults::setCompressNewRecordings(true);
     UserDefaults::setTrashcanEnabled(true);
     UserDefaults::setAutoSplitRecordingTime(3);
-    load(newMemo(u"Long"_qs, u"m4a"_qs), Mode::RecordingMode);
+    load(newMemo(u"Long"_s, u"m4a"_s), Mode::RecordingMode);
     ASSERT_TRUE(coordinator->start());
     advance(3.5);
     ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
     const auto trash = KTNSFileManagerTrash::defaultManager();
-    const auto files = [&] { return QDir(trash->baseURL().path()).entryList({u"Long*"_qs}, QDir::Files); };
+    const auto files = [&] { return QDir(trash->baseURL().path()).entryList({u"Long*"_s}, QDir::Files); };
     const auto known = [&] {
         QStringList names;
         for (const QVariant &item : trash->recentList()->sortedItems())
@@ -328,7 +328,7 @@ TEST_F(RecordingAudioManagerTest, PutsEveryBackupIntoTheTrash) {
         return names;
     };
     ASSERT_EQ(files().size(), 2);
-    EXPECT_TRUE(wait([&] { return known() == QStringList(u"Long.wav"_qs); }))
+    EXPECT_TRUE(wait([&] { return known() == QStringList(u"Long.wav"_s); }))
         << "the second one is still being written";
     advance(1);
     coordinator->stop();
@@ -344,11 +344,11 @@ TEST_F(RecordingAudioManagerTest, KeepsWhatWasRecordedWhenSomethingFails) {
         {"full disk", [&] { full = std::make_unique<FailingFileWrites>(1); }},
         {"device", [&] { devices->failStreams(Error::posix(EIO)); }},
     };
-    for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
         UserDefaults::setCompressNewRecordings(format == u"m4a");
         for (const auto &[name, happens] : cases) {
             SCOPED_TRACE(qPrintable(name + format));
-            const auto memo = newMemo(u"Memo"_qs, format);
+            const auto memo = newMemo(u"Memo"_s, format);
             load(memo, Mode::RecordingMode);
             record(300, 3);
             coordinator->setPosition(1);
@@ -384,7 +384,7 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
             return FileWrites::truncate(file, size);
         }
         int sync(int file) override {
-            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_qs.arg(file));
+            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(file));
             const std::lock_guard lock(mutex);
             if (failing.isEmpty() || !path.endsWith(failing))
                 return FileWrites::sync(file);
@@ -398,7 +398,7 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
     QStringList alerts;
     UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
     UserDefaults::setCompressNewRecordings(true);
-    const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+    const auto memo = newMemo(u"Memo"_s, u"m4a"_s);
     load(memo, Mode::RecordingMode);
     {
         // It stays: a file may still be on its way to it at the end.
@@ -417,7 +417,7 @@ TEST_F(RecordingAudioManagerTest, RecordsOnWhileTheDiskClosesEarlierTakes) {
         EXPECT_FALSE(TakeNotes::areAllClosed());
         EXPECT_THAT(alerts, testing::IsEmpty());
         disk.mayClose.signal();
-        EXPECT_TRUE(wait([&] { return alerts == QStringList{u"“Memo” may be damaged"_qs}; }));
+        EXPECT_TRUE(wait([&] { return alerts == QStringList{u"“Memo” may be damaged"_s}; }));
         EXPECT_TRUE(coordinator->isRunning());
         advance(1);
         // Whoever wants to hear it waits for what is still being closed.
@@ -440,14 +440,14 @@ TEST_F(RecordingAudioManagerTest, WaitsForTheDiskWhenTheProgramEnds) {
         }
         Semaphore mayClose;
     };
-    const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+    const auto memo = newMemo(u"Memo"_s, u"m4a"_s);
     load(memo, Mode::RecordingMode);
     // It stays: a file may still be on its way to it at the end.
     SlowDisk &disk = *new SlowDisk;
     FileWrites::replace(&disk);
     record(300, 2);
     // Another memo is looked at when the end comes.
-    load(newMemo(u"Other"_qs), Mode::PlayingMode);
+    load(newMemo(u"Other"_s), Mode::PlayingMode);
     EXPECT_FALSE(TakeNotes::areAllClosed());
     MainLoop::shared().post([&] { disk.mayClose.signal(); });
     NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate);
@@ -489,7 +489,7 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
     DiskSlowAtNotes &disk = *new DiskSlowAtNotes;
     FileWrites::replace(&disk);
     const QDir folder(MemoFolders::localReferenceURL().path());
-    const auto filesOfMemo = [&] { return folder.entryList({u"Memo*"_qs}, QDir::Files).size(); };
+    const auto filesOfMemo = [&] { return folder.entryList({u"Memo*"_s}, QDir::Files).size(); };
     const qsizetype before = filesOfMemo();
     coordinator->setPosition(1);
     coordinator->setInserting(true);
@@ -518,7 +518,7 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
 TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
     struct FullDisk final : DiskSlowAtNotes {
         bool hasRoom(int file) const {
-            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_qs.arg(file));
+            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(file));
             if (!isFull || !path.startsWith(MemoFolders::localReferenceURL().path()))
                 return true;
             errno = ENOSPC;
@@ -532,11 +532,11 @@ TEST_F(RecordingAudioManagerTest, ATakeWhoseFileCantBeMadeReplacesNothing) {
         }
         std::atomic<bool> isFull = false;
     };
-    for (const QString &format : {u"wav"_qs, u"m4a"_qs}) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
         for (const auto &[stopsAtOnce, isFull] : {std::pair(false, true), {true, true}, {true, false}}) {
             SCOPED_TRACE(testing::Message() << qPrintable(format) << stopsAtOnce << isFull);
             UserDefaults::setCompressNewRecordings(format == u"m4a");
-            const auto memo = newMemo(u"Memo"_qs, format);
+            const auto memo = newMemo(u"Memo"_s, format);
             load(memo, Mode::RecordingMode);
             record(300, 3);
             coordinator->setPosition(1);
@@ -608,7 +608,7 @@ TEST_F(RecordingAudioManagerTest, WhatFollowsATakeMovesBackWithItsLostEnd) {
 
 TEST_F(RecordingAudioManagerTest, GoesFromBookmarkToBookmarkAndFromMemoToMemo) {
     list->setRecordingsSortingType(1);
-    const auto first = newMemo(u"1"_qs), second = newMemo(u"2"_qs);
+    const auto first = newMemo(u"1"_s), second = newMemo(u"2"_s);
     for (const auto &memo : {second, first}) {
         load(memo, Mode::RecordingMode);
         record(300, 10);
@@ -690,7 +690,7 @@ TEST_F(RecordingAudioManagerTest, GetsAlongWithAConversionOfTheMemo) {
             ASSERT_TRUE(coordinator->start());
             advance(1);
         }
-        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
         if (mode == Mode::RecordingMode) {
             EXPECT_FALSE(coordinator->start());
             ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
@@ -733,10 +733,10 @@ TEST_F(RecordingAudioManagerTest, PlaysWhatIsLeftAndTellsWhatIsMissing) {
 
 // Such as by a program that syncs: what it adds is played, and what is recorded here follows it.
 TEST_F(RecordingAudioManagerTest, KeepsWhatAnotherProgramAddsToTheFile) {
-    for (const QString &moment : {u"before loading"_qs, u"before the take"_qs, u"during the take"_qs,
-             u"after a pause"_qs, u"after the take"_qs}) {
+    for (const QString &moment : {u"before loading"_s, u"before the take"_s, u"during the take"_s,
+             u"after a pause"_s, u"after the take"_s}) {
         SCOPED_TRACE(qPrintable(moment));
-        const auto memo = newMemo(u"Memo"_qs, u"m4a"_qs);
+        const auto memo = newMemo(u"Memo"_s, u"m4a"_s);
         load(memo, Mode::RecordingMode);
         record(300, 2);
         coordinator->stop();
@@ -746,36 +746,36 @@ TEST_F(RecordingAudioManagerTest, KeepsWhatAnotherProgramAddsToTheFile) {
             if (now != moment)
                 return;
             QTemporaryDir folder;
-            const Url theirs = Url::fromFilePath(folder.filePath(u"theirs.m4a"_qs), false);
+            const Url theirs = Url::fromFilePath(folder.filePath(u"theirs.m4a"_s), false);
             saveSound(theirs.path(), tone({44100, 1}, 6, 500));
             ASSERT_TRUE(RecordingFile::recordingFileWithURL(theirs)->saveMetadata(
-                {{u"uid"_qs, memo->uid()}, {u"title"_qs, u"Theirs "_qs + moment}}));
-            const QString hidden = memo->currentURL().deletingLastPathComponent().path() + u"/.theirs"_qs;
+                {{u"uid"_s, memo->uid()}, {u"title"_s, u"Theirs "_s + moment}}));
+            const QString hidden = memo->currentURL().deletingLastPathComponent().path() + u"/.theirs"_s;
             ASSERT_TRUE(QFile::copy(theirs.path(), hidden));
             ASSERT_EQ(std::rename(qPrintable(hidden), qPrintable(memo->currentURL().path())), 0);
         };
-        replaceFile(u"before loading"_qs);
+        replaceFile(u"before loading"_s);
         load(memo, Mode::RecordingMode);
-        replaceFile(u"before the take"_qs);
+        replaceFile(u"before the take"_s);
         frequency = 700;
         ASSERT_TRUE(coordinator->start());
         advance(1);
-        replaceFile(u"during the take"_qs);
+        replaceFile(u"during the take"_s);
         const double mark = memo->sourceFileDescriptions().duration() + 1.5;
-        memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(mark, u"here"_qs)));
+        memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(mark, u"here"_s)));
         advance(1);
         coordinator->pause();
         finishWork();
-        replaceFile(u"after a pause"_qs);
+        replaceFile(u"after a pause"_s);
         record(700, 1);
         coordinator->setRecording(nullptr);
         finishWork();
-        replaceFile(u"after the take"_qs);
-        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+        replaceFile(u"after the take"_s);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
         ASSERT_TRUE(wait([&] { return !memo->containsSourceFileDescriptions(); }));
         finishWork();
         expectSound(*memo, {{500, 6}, {700, 3}});
-        EXPECT_EQ(memo->title(), u"Theirs "_qs + moment);
+        EXPECT_EQ(memo->title(), u"Theirs "_s + moment);
         ASSERT_EQ(memo->bookmarks()->count(), 1);
         EXPECT_NEAR(memo->bookmarks()->bookmarks()[0]->position(), 7.5, 0.01);
         list->eraseAndRemoveRecording(memo);
@@ -788,10 +788,10 @@ TEST_F(RecordingAudioManagerTest, KeepsWhatIsRecordedIntoAFileThatOthersDeleteOr
     // A scan would find those of other tests.
     for (const QFileInfo &file : QDir(MemoFolders::documentsReferencePath()).entryInfoList(QDir::Files))
         ASSERT_TRUE(QFile::remove(file.filePath()));
-    for (const QString &format : {u"wav"_qs, u"m4a"_qs})
+    for (const QString &format : {u"wav"_s, u"m4a"_s})
         for (const bool isReplaced : {false, true}) {
-            SCOPED_TRACE(qPrintable(format + (isReplaced ? u" replaced"_qs : u" deleted"_qs)));
-            const auto memo = newMemo(u"Lost"_qs, format);
+            SCOPED_TRACE(qPrintable(format + (isReplaced ? u" replaced"_s : u" deleted"_s)));
+            const auto memo = newMemo(u"Lost"_s, format);
             const QString path = memo->currentURL().path();
             load(memo, Mode::RecordingMode);
             frequency = 700;

@@ -17,15 +17,15 @@ namespace {
 class Portal : public QDBusVirtualObject {
 public:
     Portal()
-        : m_bus(QDBusConnection::connectToBus(QDBusConnection::SessionBus, u"portal"_qs)) {
-        m_bus.registerVirtualObject(u"/"_qs, this, QDBusConnection::SubPath);
-        m_bus.registerService(u"org.freedesktop.portal.Desktop"_qs);
+        : m_bus(QDBusConnection::connectToBus(QDBusConnection::SessionBus, u"portal"_s)) {
+        m_bus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
+        m_bus.registerService(u"org.freedesktop.portal.Desktop"_s);
     }
     bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
         calls << message.member();
         if (message.member() == u"Inhibit")
             EXPECT_EQ(message.arguments().value(1), 4U);
-        return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/request/1"_qs))));
+        return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/request/1"_s))));
     }
     QString introspect(const QString &) const override { return {}; }
     QStringList calls;
@@ -51,7 +51,7 @@ class RemoteControlTest : private Bus, public CoordinatorTest {
 protected:
     static QString playerctl(const QStringList &arguments) {
         QProcess process;
-        process.start(u"playerctl"_qs, QStringList{u"--player=Sonvera"_qs} + arguments);
+        process.start(u"playerctl"_s, QStringList{u"--player=Sonvera"_s} + arguments);
         EXPECT_TRUE(wait([&] {
             // The answer comes from this process.
             return process.waitForFinished(1) || process.state() == QProcess::NotRunning;
@@ -61,7 +61,7 @@ protected:
 };
 
 TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
-    const auto first = newMemo(u"1 Müller"_qs), second = newMemo(u"2"_qs);
+    const auto first = newMemo(u"1 Müller"_s), second = newMemo(u"2"_s);
     list->setRecordingsSortingType(1);
     Portal portal;
     for (const auto &memo : {second, first}) {
@@ -69,42 +69,42 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         frequency = 300;
         ASSERT_TRUE(coordinator->start());
         advance(10);
-        EXPECT_EQ(playerctl({u"status"_qs}), u"Playing");
-        EXPECT_EQ(portal.calls, QStringList{u"Inhibit"_qs});
+        EXPECT_EQ(playerctl({u"status"_s}), u"Playing");
+        EXPECT_EQ(portal.calls, QStringList{u"Inhibit"_s});
         // Another memo would end the recording.
-        playerctl({u"next"_qs});
+        playerctl({u"next"_s});
         EXPECT_TRUE(coordinator->isRunning());
-        playerctl({u"pause"_qs});
+        playerctl({u"pause"_s});
         EXPECT_FALSE(coordinator->isRunning());
         EXPECT_TRUE(wait([&] { return portal.calls.size() == 2; }));
-        EXPECT_EQ(portal.calls, (QStringList{u"Inhibit"_qs, u"Close"_qs}));
+        EXPECT_EQ(portal.calls, (QStringList{u"Inhibit"_s, u"Close"_s}));
         portal.calls.clear();
     }
     load(first, Mode::PlayingMode);
     coordinator->setPosition(4);
-    EXPECT_EQ(playerctl({u"metadata"_qs, u"--format"_qs,
-                  u"{{title}}|{{artist}}|{{mpris:length}}|{{position}}|{{status}}"_qs}),
+    EXPECT_EQ(playerctl({u"metadata"_s, u"--format"_s,
+                  u"{{title}}|{{artist}}|{{mpris:length}}|{{position}}|{{status}}"_s}),
         u"1 Müller|Sonvera|10000000|4000000|Paused");
-    EXPECT_EQ(playerctl({u"metadata"_qs, u"xesam:url"_qs}), first->currentURL().toString());
+    EXPECT_EQ(playerctl({u"metadata"_s, u"xesam:url"_s}), first->currentURL().toString());
     QString picture;
     EXPECT_TRUE(wait([&] {
-        picture = QUrl(playerctl({u"metadata"_qs, u"mpris:artUrl"_qs})).toLocalFile();
+        picture = QUrl(playerctl({u"metadata"_s, u"mpris:artUrl"_s})).toLocalFile();
         return !picture.isEmpty();
     }));
     EXPECT_FALSE(QImage(picture).isNull());
     EXPECT_EQ(QFile::permissions(picture) & (QFile::ReadGroup | QFile::ReadOther), 0);
-    playerctl({u"play-pause"_qs});
+    playerctl({u"play-pause"_s});
     EXPECT_TRUE(coordinator->isRunning());
     advance(1);
-    EXPECT_NEAR(playerctl({u"position"_qs}).toDouble(), 5, 0.2);
-    playerctl({u"position"_qs, u"7"_qs});
+    EXPECT_NEAR(playerctl({u"position"_s}).toDouble(), 5, 0.2);
+    playerctl({u"position"_s, u"7"_s});
     EXPECT_NEAR(coordinator->position(), 7, 0.1);
-    playerctl({u"position"_qs, u"2-"_qs});
+    playerctl({u"position"_s, u"2-"_s});
     EXPECT_NEAR(coordinator->position(), 5, 0.1);
-    playerctl({u"next"_qs});
+    playerctl({u"next"_s});
     EXPECT_EQ(coordinator->recording(), second);
     ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
-    playerctl({u"play-pause"_qs});
+    playerctl({u"play-pause"_s});
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_TRUE(portal.calls.isEmpty()) << "only recordings keep the machine awake";
 
@@ -142,18 +142,18 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         coordinator->stop();
         ASSERT_TRUE(!goesOn || coordinator->start());
         coordinator->setLocked(true);
-        EXPECT_EQ(playerctl({u"metadata"_qs, u"title"_qs}), u"Memo");
-        EXPECT_FALSE(playerctl({u"metadata"_qs}).contains(u"xesam:url"));
+        EXPECT_EQ(playerctl({u"metadata"_s, u"title"_s}), u"Memo");
+        EXPECT_FALSE(playerctl({u"metadata"_s}).contains(u"xesam:url"));
         coordinator->pause();
         EXPECT_EQ(perform(UserActivityManager::playActivity()), goesOn);
         coordinator->pause();
-        playerctl({u"play-pause"_qs});
+        playerctl({u"play-pause"_s});
         EXPECT_EQ(coordinator->isRunning(), goesOn);
-        playerctl({u"next"_qs});
+        playerctl({u"next"_s});
         EXPECT_EQ(coordinator->recording(), goesOn ? second : first);
         coordinator->setLocked(false);
     }
-    EXPECT_EQ(playerctl({u"metadata"_qs, u"title"_qs}), u"2");
+    EXPECT_EQ(playerctl({u"metadata"_s, u"title"_s}), u"2");
     coordinator->stop();
     coordinator->setRecording(first);
     advance(1);
@@ -163,19 +163,19 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     for (const bool isSet : {false, true}) {
         UserDefaults::setRemoteDoublePlayStartsNewRecording(isSet);
         advance(1);
-        playerctl({u"play-pause"_qs});
-        playerctl({u"play-pause"_qs});
+        playerctl({u"play-pause"_s});
+        playerctl({u"play-pause"_s});
         EXPECT_EQ(newRecordings, isSet);
         advance(1);
         coordinator->pause();
-        playerctl({u"play-pause"_qs});
+        playerctl({u"play-pause"_s});
         EXPECT_EQ(newRecordings, isSet);
         coordinator->pause();
     }
 
     UserDefaults::setRemoteControlButtonsEnabled(false);
     MainLoop::shared().runPending();
-    EXPECT_EQ(playerctl({u"status"_qs}), u"No players found");
+    EXPECT_EQ(playerctl({u"status"_s}), u"No players found");
     EXPECT_TRUE(wait([&] { return !QFile::exists(picture); }));
     UserDefaults::setRemoteControlButtonsEnabled(true);
 }

@@ -14,25 +14,25 @@ TEST(CoordinatorWithSoundServer, PlaysWhatItRecorded) {
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address())));
     auto &loop = MainLoop::shared();
     const QTemporaryDir folder;
-    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_qs));
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_s));
     const auto coordinator = make<RecordingAudioManager>();
     coordinator->setRecordingList(list);
     const auto memo = list->addRecording();
     memo->setSampleRate(44100);
     memo->setNumberOfChannels(1);
-    memo->setFileName(u"memo.m4a"_qs, false);
+    memo->setFileName(u"memo.m4a"_s, false);
     const auto load = [&](RecordingAudioManager::Mode mode) {
         coordinator->setRecording(memo, mode);
         ASSERT_TRUE(loop.runUntil([&] { return coordinator->isReadyToStart(); }, 60));
     };
     const auto record = [&](double frequency) {
-        const QString path = folder.filePath(u"tone.wav"_qs);
+        const QString path = folder.filePath(u"tone.wav"_s);
         saveSound(path, tone({44100, 1}, 20, frequency));
         QProcess player;
         auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(u"PULSE_SERVER"_qs, QString::fromUtf8(server.address()));
+        environment.insert(u"PULSE_SERVER"_s, QString::fromUtf8(server.address()));
         player.setProcessEnvironment(environment);
-        player.start(u"paplay"_qs, {path});
+        player.start(u"paplay"_s, {path});
         ASSERT_TRUE(player.waitForStarted(-1));
         loop.runUntil([] { return false; }, 1);
         const double start = coordinator->position();

@@ -65,27 +65,27 @@ protected:
 } // namespace
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesPartsOfAllKindsOfMemos) {
-    const auto low = memoOfTone(u"Low"_qs, u"wav"_qs, {44100, 1}, 440, 3),
-               middle = memoOfTone(u"Middle"_qs, u"m4a"_qs, {22050, 2}, 880, 2),
-               high = memoOfTone(u"High"_qs, u"mp3"_qs, {48000, 1}, 1320, 2);
+    const auto low = memoOfTone(u"Low"_s, u"wav"_s, {44100, 1}, 440, 3),
+               middle = memoOfTone(u"Middle"_s, u"m4a"_s, {22050, 2}, 880, 2),
+               high = memoOfTone(u"High"_s, u"mp3"_s, {48000, 1}, 1320, 2);
     for (const double position : {0.5, 1.5, 2.8})
         low->bookmarks()->addBookmarkAtPosition(position);
     high->bookmarks()->addBookmarkAtPosition(1);
-    middle->setTranscription(SVTranscription({{0.5, 0.3, u"Middle"_qs}}));
-    low->setTranscription(SVTranscription({{0.2, 0.3, u"before"_qs}, {1.4, 0.3, u"low"_qs}}));
+    middle->setTranscription(SVTranscription({{0.5, 0.3, u"Middle"_s}}));
+    low->setTranscription(SVTranscription({{0.2, 0.3, u"before"_s}, {1.4, 0.3, u"low"_s}}));
     finishWork();
 
     show({low, middle, high});
     choose(0);
     cell(0)->timeSelectionSlider()->leftElement()->adjustTo(1);
     cell(0)->timeSelectionSlider()->rightElement()->adjustTo(2.5);
-    press(u"Duplicate"_qs);
+    press(u"Duplicate"_s);
     screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
     // The middle one to the top.
     screen->moveRow(screen->tableView(), {0, 1}, {0, 0});
-    press(u"Merge"_qs);
+    press(u"Merge"_s);
 
-    const auto memo = merged(u"Middle + Low + High"_qs);
+    const auto memo = merged(u"Middle + Low + High"_s);
     ASSERT_TRUE(memo);
     EXPECT_EQ(alerts, QStringList());
     expectSound(*memo, {{880, 2}, {440, 1.5}, {1320, 2}});
@@ -95,14 +95,14 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesPartsOfAllKindsOfMemos) 
     EXPECT_EQ(positions, (QList<double>{2.5, 4.5}));
     memo->transcription();
     finishWork();
-    EXPECT_EQ(memo->transcription().formattedString(), u"Middle low"_qs);
+    EXPECT_EQ(memo->transcription().formattedString(), u"Middle low"_s);
     EXPECT_EQ(list->count(), 4);
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestAsItWas) {
-    const auto first = memoOfTone(u"First"_qs, u"wav"_qs, {44100, 1}, 440, 2),
-               second = memoOfTone(u"Second"_qs, u"wav"_qs, {44100, 1}, 880, 2),
-               other = memoOfTone(u"Other"_qs, u"wav"_qs, {44100, 1}, 1320, 2);
+    const auto first = memoOfTone(u"First"_s, u"wav"_s, {44100, 1}, 440, 2),
+               second = memoOfTone(u"Second"_s, u"wav"_s, {44100, 1}, 880, 2),
+               other = memoOfTone(u"Other"_s, u"wav"_s, {44100, 1}, 1320, 2);
     load(other, RecordingAudioManager::PlayingMode);
     coordinator->setPosition(1.2);
     coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
@@ -125,7 +125,7 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
     choose(0);
     cell(0)->timeSelectionSlider()->rightElement()->adjustTo(1);
     ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
-    press(u"Play"_qs);
+    press(u"Play"_s);
     QStringList heard;
     const auto listen = coordinator->observe(RecordingAudioManager::positionKey, [&](const Change &) {
         const QString title = coordinator->recording() ? coordinator->recording()->title() : QString();
@@ -143,11 +143,11 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
             coordinator->start();
     }
     advance(1);
-    EXPECT_EQ(heard, (QStringList{u"First"_qs, u"Second"_qs}));
+    EXPECT_EQ(heard, (QStringList{u"First"_s, u"Second"_s}));
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_FALSE(cell(1)->isPlayControls());
 
-    press(u"Cancel"_qs);
+    press(u"Cancel"_s);
     EXPECT_EQ(coordinator->recording(), other);
     EXPECT_EQ(coordinator->position(), 1.2);
     EXPECT_EQ(coordinator->speedMultiplier(), 1.5);
@@ -159,32 +159,32 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestA
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, LeavesARecordingAloneThatBeginsMeanwhile) {
-    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 2), take = newMemo(u"Take"_qs);
+    const auto memo = memoOfTone(u"Memo"_s, u"wav"_s, {44100, 1}, 440, 2), take = newMemo(u"Take"_s);
     show({memo});
     choose(0);
-    press(u"Play"_qs);
+    press(u"Play"_s);
     load(take, RecordingAudioManager::RecordingMode);
     ASSERT_TRUE(coordinator->start());
-    press(u"Play"_qs);
-    press(u"Cancel"_qs);
+    press(u"Play"_s);
+    press(u"Cancel"_s);
     EXPECT_EQ(coordinator->recording(), take);
     EXPECT_TRUE(coordinator->isRunning());
     coordinator->pause();
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, SplitsOnlyWhereBothSidesHaveSound) {
-    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 3);
+    const auto memo = memoOfTone(u"Memo"_s, u"wav"_s, {44100, 1}, 440, 3);
     show({memo});
-    EXPECT_FALSE(control(u"Split"_qs)->isEnabled());
+    EXPECT_FALSE(control(u"Split"_s)->isEnabled());
     choose(0);
     settle(1);
     for (const auto &[position, canSplit] :
         {std::pair(0., false), {0.05, false}, {1., true}, {2.95, false}, {3., false}}) {
         movePosition(0, position);
-        EXPECT_EQ(control(u"Split"_qs)->isEnabled(), canSplit) << position;
+        EXPECT_EQ(control(u"Split"_s)->isEnabled(), canSplit) << position;
     }
     movePosition(0, 1);
-    press(u"Split"_qs);
+    press(u"Split"_s);
     ASSERT_EQ(screen->portions().size(), 2);
     EXPECT_EQ(portion(0)->end, 1);
     EXPECT_EQ(portion(1)->start, 1);
@@ -193,7 +193,7 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, SplitsOnlyWhereBothSidesHaveSo
     // One without sound is left out, and doesn't stand for all of its memo.
     cell(1)->timeSelectionSlider()->leftElement()->adjustTo(3);
     EXPECT_TRUE(cell(1)->isPlayControls());
-    press(u"Merge"_qs);
+    press(u"Merge"_s);
     finishWork();
     ASSERT_EQ(list->count(), 2);
     for (const auto &one : list->arrayCopy())
@@ -202,30 +202,30 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, SplitsOnlyWhereBothSidesHaveSo
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, MovesEndsToBookmarks) {
-    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 3);
+    const auto memo = memoOfTone(u"Memo"_s, u"wav"_s, {44100, 1}, 440, 3);
     memo->bookmarks()->addBookmarkAtPosition(1);
     memo->bookmarks()->addBookmarkAtPosition(2);
     show({memo});
     choose(0);
-    press(u"Next bookmark"_qs);
+    press(u"Next bookmark"_s);
     EXPECT_EQ(portion(0)->start, 1);
-    find<Control>(u"End that goes to bookmarks"_qs)->adjustTo(1);
-    press(u"Previous bookmark"_qs);
+    find<Control>(u"End that goes to bookmarks"_s)->adjustTo(1);
+    press(u"Previous bookmark"_s);
     EXPECT_EQ(portion(0)->end, 2);
-    press(u"Previous bookmark"_qs);
-    press(u"Previous bookmark"_qs);
+    press(u"Previous bookmark"_s);
+    press(u"Previous bookmark"_s);
     EXPECT_EQ(portion(0)->end, 1) << "not beyond the start";
-    EXPECT_FALSE(control(u"Merge"_qs)->isEnabled());
+    EXPECT_FALSE(control(u"Merge"_s)->isEnabled());
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, EveryWayOutMergesOrDoesnt) {
-    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 1);
+    const auto memo = memoOfTone(u"Memo"_s, u"wav"_s, {44100, 1}, 440, 1);
     const struct {
         const char *name;
         std::function<void()> leave;
         int added;
     } ways[] = {
-        {"Cancel", [&] { press(u"Cancel"_qs); }, 0},
+        {"Cancel", [&] { press(u"Cancel"_s); }, 0},
         {"Escape", [&] { QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape); }, 0},
         {"swiped away", [&] { screen->navigationController()->presentation()->endByUser(); }, 1},
         {"nothing left",
@@ -248,9 +248,9 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, EveryWayOutMergesOrDoesnt) {
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, AddsMemosFromTheList) {
-    const auto memo = memoOfTone(u"Memo"_qs, u"wav"_qs, {44100, 1}, 440, 1),
-               other = memoOfTone(u"Other"_qs, u"wav"_qs, {44100, 1}, 880, 1);
-    newMemo(u"Without sound"_qs);
+    const auto memo = memoOfTone(u"Memo"_s, u"wav"_s, {44100, 1}, 440, 1),
+               other = memoOfTone(u"Other"_s, u"wav"_s, {44100, 1}, 880, 1);
+    newMemo(u"Without sound"_s);
     show({memo});
     choose(1);
     settle();
@@ -267,13 +267,13 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, AddsMemosFromTheList) {
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, AFullDiskLeavesAllAsItWas) {
-    const auto first = memoOfTone(u"First"_qs, u"wav"_qs, {44100, 1}, 440, 1),
-               second = memoOfTone(u"Second"_qs, u"m4a"_qs, {44100, 1}, 880, 1);
+    const auto first = memoOfTone(u"First"_s, u"wav"_s, {44100, 1}, 440, 1),
+               second = memoOfTone(u"Second"_s, u"m4a"_s, {44100, 1}, 880, 1);
     const QStringList before = files();
     for (const int n : {1, 3, 6, 10}) {
         const FailingFileWrites full(n);
         show({first, second});
-        press(u"Merge"_qs);
+        press(u"Merge"_s);
         finishWork();
         EXPECT_EQ(list->count(), 2) << n;
         EXPECT_EQ(files(), before) << n;

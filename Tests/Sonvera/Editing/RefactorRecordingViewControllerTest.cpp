@@ -36,7 +36,7 @@ protected:
 
     /// Two seconds each of 300, 500, 700 and 900 Hz, with a bookmark and a word in the middle of each, and a
     /// bookmark at the start.
-    Recording::Pointer tones(const QString &format, const QString &title = u"Tones"_qs) {
+    Recording::Pointer tones(const QString &format, const QString &title = u"Tones"_s) {
         const auto memo = newMemo(title, format);
         AudioBuffer sound({44100, 1}, 0);
         for (const double frequency : {300, 500, 700, 900}) {
@@ -47,10 +47,10 @@ protected:
         }
         saveSound(MemoFolders::absoluteFilePathFor(memo->fileName()), sound);
         memo->recalculateFileInfoData();
-        QList<Bookmark::Pointer> bookmarks{Bookmark::bookmarkWithPosition(0, u"0"_qs)};
+        QList<Bookmark::Pointer> bookmarks{Bookmark::bookmarkWithPosition(0, u"0"_s)};
         QList<SVTranscriptionSegment> words;
         for (const auto &[position, text] :
-            {std::pair(1., u"a"_qs), {3., u"b"_qs}, {5., u"c"_qs}, {7., u"d"_qs}}) {
+            {std::pair(1., u"a"_s), {3., u"b"_s}, {5., u"c"_s}, {7., u"d"_s}}) {
             bookmarks << Bookmark::bookmarkWithPosition(position, text);
             words << SVTranscriptionSegment{position, 0.5, text};
         }
@@ -65,10 +65,10 @@ protected:
         QStringList texts;
         for (const auto &segment : transcription.segments())
             if (!segment.substring.isEmpty())
-                texts << u"%1%2"_qs.arg(segment.substring).arg(std::round(segment.timestamp * 100) / 100);
+                texts << u"%1%2"_s.arg(segment.substring).arg(std::round(segment.timestamp * 100) / 100);
         QStringList marks;
         for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
-            marks << u"%1%2"_qs.arg(bookmark->text()).arg(std::round(bookmark->position() * 100) / 100);
+            marks << u"%1%2"_s.arg(bookmark->text()).arg(std::round(bookmark->position() * 100) / 100);
         return {marks.join(u' '), texts.join(u' ')};
     }
     static Notes notesInFile(const Recording &memo) {
@@ -91,11 +91,11 @@ protected:
         auto *portion = find<PortionCell>()->portionSlider();
         portion->setRightValue(end);
         portion->setLeftValue(start);
-        choose(u"Choose the part"_qs, isExcluded);
+        choose(u"Choose the part"_s, isExcluded);
     }
     void choose(const QString &name, int index) const { find<SegmentedControl>(name)->adjustTo(index); }
     void finish(const QString &answer) {
-        press(u"Done"_qs);
+        press(u"Done"_s);
         press(answer);
         finishWork();
         wait([&] {
@@ -121,38 +121,37 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
         QList<Stretch> sound;
         Notes notes;
     } cases[] = {
-        {"extracts", Wav, Wav, [&] { select(2, 6, false); }, {{500, 2}, {700, 2}},
-            {u"b1 c3"_qs, u"b1 c3"_qs}},
+        {"extracts", Wav, Wav, [&] { select(2, 6, false); }, {{500, 2}, {700, 2}}, {u"b1 c3"_s, u"b1 c3"_s}},
         {"extracts without encoding", M4a, M4a, [&] { select(2, 6, false); }, {{500, 2}, {700, 2}},
-            {u"b1 c3"_qs, u"b1 c3"_qs}},
+            {u"b1 c3"_s, u"b1 c3"_s}},
         {"excludes", Wav, M4a, [&] { select(2, 6, true); }, {{300, 2}, {900, 2}},
-            {u"00 a1 d3"_qs, u"a1 d3"_qs}},
+            {u"00 a1 d3"_s, u"a1 d3"_s}},
         {"excludes the end", M4a, Wav, [&] { select(4, 7.95, true); }, {{300, 2}, {500, 2}},
-            {u"00 a1 b3"_qs, u"a1 b3"_qs}},
+            {u"00 a1 b3"_s, u"a1 b3"_s}},
         {"changes the format", Wav, M4a, [] {}, {{300, 2}, {500, 2}, {700, 2}, {900, 2}},
-            {u"00 a1 b3 c5 d7"_qs, u"a1 b3 c5 d7"_qs}},
+            {u"00 a1 b3 c5 d7"_s, u"a1 b3 c5 d7"_s}},
         {"finds what the file had no room for", Mp3, M4a, [] {}, {{300, 2}, {500, 2}, {700, 2}, {900, 2}},
-            {u"00 a1 b3 c5 d7"_qs, u"a1 b3 c5 d7"_qs}},
-        {"plays faster", Wav, M4a, [&] { find<KTUIScrubbingSlider>(u"Speed"_qs)->adjustTo(2); },
+            {u"00 a1 b3 c5 d7"_s, u"a1 b3 c5 d7"_s}},
+        {"plays faster", Wav, M4a, [&] { find<KTUIScrubbingSlider>(u"Speed"_s)->adjustTo(2); },
             {{600, 1}, {1000, 1}, {1400, 1}, {1800, 1}},
-            {u"00 a0.5 b1.5 c2.5 d3.5"_qs, u"a0.5 b1.5 c2.5 d3.5"_qs}},
+            {u"00 a0.5 b1.5 c2.5 d3.5"_s, u"a0.5 b1.5 c2.5 d3.5"_s}},
         {"plays a part faster at its pitch", M4a, M4a,
             [&] {
                 select(4, 8, false);
-                find<KTUIScrubbingSlider>(u"Speed"_qs)->adjustTo(2);
-                press(u"Keep pitch"_qs);
+                find<KTUIScrubbingSlider>(u"Speed"_s)->adjustTo(2);
+                press(u"Keep pitch"_s);
             },
-            {{700, 1}, {900, 1}}, {u"c0.5 d1.5"_qs, u"c0.5 d1.5"_qs}},
+            {{700, 1}, {900, 1}}, {u"c0.5 d1.5"_s, u"c0.5 d1.5"_s}},
     };
     for (const auto &[name, from, to, change, sound, notes] : cases) {
         SCOPED_TRACE(name);
-        const auto memo = tones(QStringList{u"wav"_qs, u"m4a"_qs, u"mp3"_qs}[from]);
+        const auto memo = tones(QStringList{u"wav"_s, u"m4a"_s, u"mp3"_s}[from]);
         open({memo});
-        choose(u"Format"_qs, to);
+        choose(u"Format"_s, to);
         change();
-        finish(u"Replace"_qs);
+        finish(u"Replace"_s);
         EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
-        EXPECT_EQ(memo->format(), to == Wav ? u"wav"_qs : u"m4a"_qs);
+        EXPECT_EQ(memo->format(), to == Wav ? u"wav"_s : u"m4a"_s);
         expectSound(*memo, sound);
         EXPECT_EQ(notesIn(memo), notes);
         EXPECT_EQ(notesInFile(*memo), notes);
@@ -161,12 +160,12 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
 }
 
 TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
-    const auto first = tones(u"wav"_qs, u"First"_qs), second = tones(u"wav"_qs, u"Second"_qs);
-    first->setTags(u"sea"_qs);
+    const auto first = tones(u"wav"_s, u"First"_s), second = tones(u"wav"_s, u"Second"_s);
+    first->setTags(u"sea"_s);
     open({first, second});
     EXPECT_EQ(find<PortionCell>(), nullptr);
-    press(u"Lower quality"_qs);
-    finish(u"Create copy"_qs);
+    press(u"Lower quality"_s);
+    finish(u"Create copy"_s);
     ASSERT_EQ(list->count(), 4);
     for (const auto &memo : {first, second}) {
         EXPECT_EQ(memo->sampleRate(), 44100);
@@ -182,7 +181,7 @@ TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
 }
 
 TEST_F(RefactorRecordingTest, AFailureLeavesTheMemoAsItWas) {
-    const auto memo = tones(u"wav"_qs);
+    const auto memo = tones(u"wav"_s);
     const Notes before = notesIn(memo);
     const QString fileName = memo->fileName();
     const auto expectUnchanged = [&] {
@@ -223,11 +222,11 @@ TEST_F(RefactorRecordingTest, AFailureLeavesTheMemoAsItWas) {
     }
     EXPECT_GT(failures, 5);
     EXPECT_EQ(alerts.size(), failures - 1);
-    EXPECT_EQ(notesIn(memo).bookmarks, u"00 a1 d3"_qs);
+    EXPECT_EQ(notesIn(memo).bookmarks, u"00 a1 d3"_s);
 }
 
 TEST_F(RefactorRecordingTest, RefusesWhatWouldLeaveNothing) {
-    open({tones(u"wav"_qs)});
+    open({tones(u"wav"_s)});
     const struct {
         double start, end;
         bool isExcluded, leavesSound;
@@ -236,16 +235,16 @@ TEST_F(RefactorRecordingTest, RefusesWhatWouldLeaveNothing) {
     for (const auto &[start, end, isExcluded, leavesSound] : cases) {
         select(0, 8, false);
         select(start, end, isExcluded);
-        EXPECT_EQ(control(u"Done"_qs)->isEnabled(), leavesSound) << start << " to " << end;
+        EXPECT_EQ(control(u"Done"_s)->isEnabled(), leavesSound) << start << " to " << end;
     }
 }
 
 TEST_F(RefactorRecordingTest, EscapeCancelsAndAPressBesideAsks) {
-    open({tones(u"wav"_qs)});
+    open({tones(u"wav"_s)});
     QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3});
     settle();
-    EXPECT_NE(control(u"Create copy"_qs), nullptr);
-    press(u"Cancel"_qs);
+    EXPECT_NE(control(u"Create copy"_s), nullptr);
+    press(u"Cancel"_s);
     ASSERT_NE(root->presentedViewController(), nullptr);
     QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape);
     settle();
@@ -254,13 +253,13 @@ TEST_F(RefactorRecordingTest, EscapeCancelsAndAPressBesideAsks) {
 }
 
 TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
-    const auto memo = tones(u"wav"_qs);
+    const auto memo = tones(u"wav"_s);
     const Notes before = notesIn(memo);
     const auto progress = KTNSProgress::progress();
     memo->setTranscriptionProgress(progress);
     open({memo});
     select(2, 6, false);
-    finish(u"Replace"_qs);
+    finish(u"Replace"_s);
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts[0].message.contains(u"“Tones” could not be converted."));
     EXPECT_EQ(notesIn(memo), before);
@@ -274,7 +273,7 @@ TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
         void dismissPresentedRecording() override { coordinator->setRecording(nullptr); }
         RecordingAudioManager::Pointer coordinator;
     } screens(coordinator);
-    const auto memo = tones(u"wav"_qs), other = newMemo(u"Other"_qs);
+    const auto memo = tones(u"wav"_s), other = newMemo(u"Other"_s);
     open({memo});
     load(other, RecordingAudioManager::RecordingMode);
     ASSERT_TRUE(coordinator->start());
@@ -285,8 +284,8 @@ TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
 }
 
 TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
-    const auto memo = tones(u"wav"_qs, u"First"_qs);
-    tones(u"wav"_qs, u"Second"_qs);
+    const auto memo = tones(u"wav"_s, u"First"_s);
+    tones(u"wav"_s, u"Second"_s);
     coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
     load(memo, RecordingAudioManager::PlayingMode);
     coordinator->setPosition(2.5);
@@ -301,7 +300,7 @@ TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
     for (const auto &[start, end, isExcluded, heard, stop] : cases) {
         select(0, 8, false);
         select(start, end, isExcluded);
-        press(u"Play"_qs);
+        press(u"Play"_s);
         QList<double> positions;
         ASSERT_TRUE(wait([&] {
             MainLoop::shared().advance(0.04);
@@ -320,7 +319,7 @@ TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
         EXPECT_EQ(coordinator->recording(), memo);
         settle();
     }
-    press(u"Cancel"_qs);
+    press(u"Cancel"_s);
     EXPECT_EQ(coordinator->actionAtPlaybackEnd(), RecordingAudioManager::PlayNextMemo);
     EXPECT_NEAR(coordinator->position(), 2.5, 0.01) << "where it was before";
 }
@@ -328,12 +327,12 @@ TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
 } // namespace
 
 TEST_F(RefactorRecordingTest, AllOfAMemoIsAllThatItHasByThen) {
-    const auto memo = tones(u"wav"_qs);
+    const auto memo = tones(u"wav"_s);
     open({memo});
     saveSound(memo->currentURL().path(), tone({44100, 1}, 12, 300));
     memo->recalculateFileInfoData();
     finishWork();
-    finish(u"Replace"_qs);
+    finish(u"Replace"_s);
     EXPECT_TRUE(alerts.isEmpty());
     EXPECT_NEAR(memo->duration(), 12, 0.05);
 }

@@ -55,23 +55,22 @@ protected:
 
 const QTemporaryDir folder;
 const RecordingListWithDBStorage::Pointer list =
-    make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+    make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
 QStringList alerts;
-const QString inbox = Containers::documents() + u"/Inbox"_qs;
+const QString inbox = Containers::documents() + u"/Inbox"_s;
 }; // namespace
 } // namespace
 
 TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
-    const Url walk = file(u"one/Walk.m4a"_qs), other = file(u"two/Walk.m4a"_qs), link = file(u"Link.wav"_qs);
-    ASSERT_TRUE(QFile::rename(link.path(), folder.filePath(u"target.wav"_qs)));
-    ASSERT_TRUE(QFile::link(u"target.wav"_qs, link.path()));
+    const Url walk = file(u"one/Walk.m4a"_s), other = file(u"two/Walk.m4a"_s), link = file(u"Link.wav"_s);
+    ASSERT_TRUE(QFile::rename(link.path(), folder.filePath(u"target.wav"_s)));
+    ASSERT_TRUE(QFile::link(u"target.wav"_s, link.path()));
     ASSERT_TRUE(QFile::setPermissions(walk.path(), QFile::ReadOwner));
-    const QList<Url> files{walk, file(u"text.mp3"_qs, "no sound"), file(u"empty.m4a"_qs, ""),
-        file(u"text.m4a"_qs, QByteArray("no sound\n").repeated(1000)), file(u"text.wav"_qs, "no sound"),
-        other, file(u"notes.txt"_qs, "text"), link,
-        Url::fromFilePath(folder.filePath(u"missing.m4a"_qs), false)};
+    const QList<Url> files{walk, file(u"text.mp3"_s, "no sound"), file(u"empty.m4a"_s, ""),
+        file(u"text.m4a"_s, QByteArray("no sound\n").repeated(1000)), file(u"text.wav"_s, "no sound"), other,
+        file(u"notes.txt"_s, "text"), link, Url::fromFilePath(folder.filePath(u"missing.m4a"_s), false)};
     const auto import = [&](auto completion) { MemoImport::importFiles(list, files, completion); };
-    EXPECT_THAT(titles(import), ElementsAre(u"Walk"_qs, u"Walk"_qs, u"Link"_qs));
+    EXPECT_THAT(titles(import), ElementsAre(u"Walk"_s, u"Walk"_s, u"Link"_s));
     EXPECT_EQ(list->count(), 3);
     for (const auto &memo : list->arrayCopy())
         EXPECT_TRUE(QFile::permissions(memo->currentURL().path()) & QFile::WriteOwner);
@@ -85,11 +84,11 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
 }
 
 TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
-    QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_qs).path());
+    QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_s).path());
     content.replace("moov", "lost");
-    const Url url = file(u"Walk.m4a"_qs, content);
+    const Url url = file(u"Walk.m4a"_s, content);
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {url}, completion); }),
-        ElementsAre(u"Walk"_qs));
+        ElementsAre(u"Walk"_s));
     ASSERT_EQ(list->count(), 1);
     EXPECT_NEAR(list->recordingAtIndex(0)->duration(), 0.2, 0.1);
     EXPECT_EQ(FileManager::defaultManager().contentsOfFile(url.path()), content);
@@ -97,57 +96,57 @@ TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
 }
 
 TEST_F(MemoImportTest, NoFileWaitsForTheRepairOfAnother) {
-    QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_qs).path());
+    QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_s).path());
     content.replace("moov", "lost");
-    const QList<Url> files{file(u"Damaged.m4a"_qs, content), file(u"One.m4a"_qs), file(u"Two.wav"_qs)};
+    const QList<Url> files{file(u"Damaged.m4a"_s, content), file(u"One.m4a"_s), file(u"Two.wav"_s)};
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, files, completion); }),
-        ElementsAre(u"One"_qs, u"Two"_qs, u"Damaged"_qs));
+        ElementsAre(u"One"_s, u"Two"_s, u"Damaged"_s));
 }
 
 TEST_F(MemoImportTest, TheDesktopsTrashHoldsAnything) {
-    const QList<Url> files{file(u"Trash/files/text.m4a"_qs, QByteArray("no sound\n").repeated(1000)),
-        file(u"Trash/files/Walk.m4a"_qs)};
+    const QList<Url> files{file(u"Trash/files/text.m4a"_s, QByteArray("no sound\n").repeated(1000)),
+        file(u"Trash/files/Walk.m4a"_s)};
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, files, completion); }),
-        ElementsAre(u"Walk"_qs));
+        ElementsAre(u"Walk"_s));
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_EQ(list->count(), 1);
 }
 
 TEST_F(MemoImportTest, MakesNoMemoOfHalfAFile) {
-    const Url url = file(u"Walk.wav"_qs);
+    const Url url = file(u"Walk.wav"_s);
     const auto import = [&](auto completion) { MemoImport::importFiles(list, {url}, completion); };
     QFile writer(url.path());
     ASSERT_TRUE(writer.open(QIODevice::Append) && writer.write("more") && writer.flush());
     EXPECT_THAT(titles(import), ElementsAre());
     EXPECT_EQ(alerts.size(), 1);
     writer.close();
-    EXPECT_THAT(titles(import), ElementsAre(u"Walk"_qs));
+    EXPECT_THAT(titles(import), ElementsAre(u"Walk"_s));
 }
 
 TEST_F(MemoImportTest, AnswersTheMemoThatAFileBelongsTo) {
     const auto import = [&](const Url &url) {
         return titles([&](auto completion) { MemoImport::importFiles(list, {url}, completion); });
     };
-    import(file(u"Walk.m4a"_qs));
+    import(file(u"Walk.m4a"_s));
     ASSERT_EQ(list->count(), 1);
-    EXPECT_THAT(import(list->recordingAtIndex(0)->currentURL()), ElementsAre(u"Walk"_qs));
+    EXPECT_THAT(import(list->recordingAtIndex(0)->currentURL()), ElementsAre(u"Walk"_s));
     EXPECT_EQ(list->count(), 1);
 }
 
 TEST_F(MemoImportTest, TakesDroppedFilesAndPastedSound) {
     QMimeData files, sound, text;
-    files.setUrls({QUrl(u"https://example.org/a.m4a"_qs), QUrl::fromLocalFile(file(u"Drop.wav"_qs).path())});
-    QFile wav(folder.filePath(u"Drop.wav"_qs));
+    files.setUrls({QUrl(u"https://example.org/a.m4a"_s), QUrl::fromLocalFile(file(u"Drop.wav"_s).path())});
+    QFile wav(folder.filePath(u"Drop.wav"_s));
     ASSERT_TRUE(wav.open(QFile::ReadOnly));
-    sound.setData(u"audio/x-wav"_qs, wav.readAll());
-    text.setText(u"Drop.wav"_qs);
+    sound.setData(u"audio/x-wav"_s, wav.readAll());
+    text.setText(u"Drop.wav"_s);
     EXPECT_TRUE(MemoImport::canImport(&files));
     EXPECT_TRUE(MemoImport::canImport(&sound));
     EXPECT_FALSE(MemoImport::canImport(&text));
     const auto import = [&](const QMimeData &data) {
         return titles([&](auto completion) { MemoImport::importData(list, &data, completion); });
     };
-    EXPECT_THAT(import(files), ElementsAre(u"Drop"_qs));
+    EXPECT_THAT(import(files), ElementsAre(u"Drop"_s));
     EXPECT_EQ(import(sound).size(), 1);
     EXPECT_EQ(list->count(), 2);
     EXPECT_THAT(alerts, ElementsAre());
@@ -155,32 +154,32 @@ TEST_F(MemoImportTest, TakesDroppedFilesAndPastedSound) {
 
 TEST_F(MemoImportTest, TakesFilesWhoseNamesAreNoText) {
     const QByteArray name = folder.path().toUtf8() + "/caf\xe9.m4a";
-    ASSERT_EQ(std::rename(qPrintable(file(u"Walk.m4a"_qs).path()), name.constData()), 0);
+    ASSERT_EQ(std::rename(qPrintable(file(u"Walk.m4a"_s).path()), name.constData()), 0);
     QMimeData dropped;
     dropped.setUrls({QUrl::fromEncoded("file://" + name.toPercentEncoding("/"))});
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importData(list, &dropped, completion); }),
-        ElementsAre(u"café"_qs));
+        ElementsAre(u"café"_s));
     EXPECT_THAT(alerts, ElementsAre());
     const Url opened = Url::fromFilePath(QFile::decodeName(name), false);
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {opened}, completion); }),
-        ElementsAre(u"café"_qs));
+        ElementsAre(u"café"_s));
     // The folder's own class can't.
     EXPECT_EQ(std::remove(name.constData()), 0);
 }
 
 TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
-    QDir().mkpath(inbox + u"/one"_qs);
-    ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_qs).path(), inbox + u"/one/Left.m4a"_qs));
-    ASSERT_TRUE(QFile::copy(file(u"notes.txt"_qs, "text").path(), inbox + u"/notes.txt"_qs));
+    QDir().mkpath(inbox + u"/one"_s);
+    ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_s).path(), inbox + u"/one/Left.m4a"_s));
+    ASSERT_TRUE(QFile::copy(file(u"notes.txt"_s, "text").path(), inbox + u"/notes.txt"_s));
     // An import was cut off before it had looked at its copy.
     const QString copy = inbox + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
     QDir().mkpath(copy);
-    ASSERT_TRUE(QFile::copy(file(u"text.m4a"_qs, "no sound").path(), copy + u"/text.m4a"_qs));
+    ASSERT_TRUE(QFile::copy(file(u"text.m4a"_s, "no sound").path(), copy + u"/text.m4a"_s));
     std::thread([&] { MemoImport::importInbox(list); }).join();
     MainLoop::shared().runPending();
     ASSERT_EQ(list->count(), 1);
-    EXPECT_EQ(list->recordingAtIndex(0)->title(), u"Left"_qs);
-    EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre(u"notes.txt"_qs));
+    EXPECT_EQ(list->recordingAtIndex(0)->title(), u"Left"_s);
+    EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre(u"notes.txt"_s));
 }
 
 TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
@@ -191,20 +190,20 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
     // Formats with room for everything, for some of it, and for nothing.
     for (const char *extension : {"m4a", "wav", "mp3", "aac", "aiff", "caf", "mp4"}) {
         SCOPED_TRACE(extension);
-        const QString path = MemoFolders::absoluteFilePathFor(u"Walk."_qs + QLatin1String(extension));
+        const QString path = MemoFolders::absoluteFilePathFor(u"Walk."_s + QLatin1String(extension));
         makeSoundFile(path, 1);
         const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
         ASSERT_TRUE(memo);
         finishMemoWork();
-        memo->setTitle(u"Title"_qs);
+        memo->setTitle(u"Title"_s);
         memo->setDate(Date(700000000));
         memo->setStar(2);
-        memo->setTags(u"\"t\""_qs);
+        memo->setTags(u"\"t\""_s);
         memo->setReminderDate(later);
         memo->setLastPosition(0.5);
         memo->setBookmarks(BookmarkList::listWithBookmarks(
-            {Bookmark::bookmarkWithPosition(0.25, u"Here"_qs)->bookmarkByChangingImage(picture)}));
-        memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+            {Bookmark::bookmarkWithPosition(0.25, u"Here"_s)->bookmarkByChangingImage(picture)}));
+        memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
         memo->setTranscriptionType(2);
         const QString uid = memo->uid();
         // The last changes aren't in the file yet.
@@ -218,10 +217,10 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
         finishMemoWork();
         const auto back = list->recordingForUid(uid);
         ASSERT_TRUE(back);
-        EXPECT_EQ(back->title(), u"Title"_qs);
+        EXPECT_EQ(back->title(), u"Title"_s);
         EXPECT_EQ(back->date(), Date(700000000));
         EXPECT_EQ(back->star(), 2);
-        EXPECT_EQ(back->tags(), u"\"t\""_qs);
+        EXPECT_EQ(back->tags(), u"\"t\""_s);
         EXPECT_EQ(back->reminderDate(), later);
         EXPECT_EQ(back->lastPosition(), 0.5);
         EXPECT_EQ(back->transcriptionType(), 2);
@@ -230,9 +229,9 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
         back->transcription();
         finishMemoWork();
         ASSERT_EQ(back->bookmarks()->count(), 1);
-        EXPECT_EQ(back->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
+        EXPECT_EQ(back->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_s);
         EXPECT_FALSE(back->bookmarks()->bookmarkAtIndex(0)->image().isNull());
-        EXPECT_EQ(back->transcription().formattedString(), u"Word"_qs);
+        EXPECT_EQ(back->transcription().formattedString(), u"Word"_s);
         list->eraseAndRemoveRecording(back);
         finishMemoWork();
         EXPECT_TRUE(trash->emptyTrashAndReturnError());
@@ -246,7 +245,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
         return Url::fromFilePath(path, false);
     };
     const auto part = [](const Url &url, double length) { return SoundPart{.file = url, .length = length}; };
-    const Url own = put(u"a.m4a"_qs, 1), segment = put(u"a 2.m4a"_qs, 2);
+    const Url own = put(u"a.m4a"_s, 1), segment = put(u"a 2.m4a"_s, 2);
     const auto memo = list->addRecordingFromURL(own);
     finishMemoWork();
     memo->setSourceFileDescriptions({part(own, 0.5), part(segment, 2), part(own, 0.25)});
@@ -255,10 +254,10 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     finishMemoWork();
     ASSERT_FALSE(QFile::exists(own.path()) || QFile::exists(segment.path()));
     // Others have the names now.
-    put(u"a.m4a"_qs, 3);
-    put(u"a 2.m4a"_qs, 3);
+    put(u"a.m4a"_s, 3);
+    put(u"a 2.m4a"_s, 3);
     const auto trash = KTNSFileManagerTrash::defaultManager();
-    const Url trashed = trash->baseURL().appendingPathComponent(u"a.m4a"_qs);
+    const Url trashed = trash->baseURL().appendingPathComponent(u"a.m4a"_s);
     ASSERT_TRUE(QFile::exists(trashed.path()));
     titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); });
     finishMemoWork();
@@ -269,7 +268,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     for (int i = 0; i < 3; ++i) {
         const Url url = back->soundParts()[i].file;
         EXPECT_NEAR(RecordingFile::recordingFileWithURL(url)
-                        ->loadAudioPropertiesAndReturnError()[u"duration"_qs]
+                        ->loadAudioPropertiesAndReturnError()[u"duration"_s]
                         .toDouble(),
             lengths[i], 0.1);
     }

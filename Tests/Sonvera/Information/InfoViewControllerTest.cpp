@@ -98,13 +98,13 @@ struct Composer : Object, MailComposer {
 
 TEST_F(InformationTest, TheMakerMayOfferATutorialAndSupport) {
     EXPECT_EQ(top<InfoViewController>()->tableView()->numberOfRows(1), 2);
-    const PeerServer services(u"maker-services"_qs);
+    const PeerServer services(u"maker-services"_s);
     auto &settings = KTLibrarySettings::sharedSettings();
-    settings.setObject(services.firstLine(), u"ServicesURL"_qs);
-    settings.setObject(services.firstLine() + "/tutorial", u"TutorialURL"_qs);
-    settings.setObject(u"help@example.com"_qs, u"SupportAddress"_qs);
-    ClassRegistry::shared().add(u"MailComposer"_qs, [] { return make<Composer>(); });
-    FileManager::defaultManager().writeFile(R"({"support": true})", services.folder().filePath(u"answer"_qs));
+    settings.setObject(services.firstLine(), u"ServicesURL"_s);
+    settings.setObject(services.firstLine() + "/tutorial", u"TutorialURL"_s);
+    settings.setObject(u"help@example.com"_s, u"SupportAddress"_s);
+    ClassRegistry::shared().add(u"MailComposer"_s, [] { return make<Composer>(); });
+    FileManager::defaultManager().writeFile(R"({"support": true})", services.folder().filePath(u"answer"_s));
     bool isAnswered = false;
     KTCheckIn::shared()->applicationDidStartWithCompletion([&](const QVariantMap &) { isAnswered = true; });
     settle();
@@ -117,12 +117,12 @@ TEST_F(InformationTest, TheMakerMayOfferATutorialAndSupport) {
     const auto alert = [&] { return dynamic_cast<AlertController *>(window->topViewController().get()); };
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return alert(); }, 60));
     settle();
-    EXPECT_EQ(alert()->title(), u"No internet connection"_qs);
+    EXPECT_EQ(alert()->title(), u"No internet connection"_s);
     alert()->choose(alert()->actions()[0]);
     settle();
     choose({1, 0});
     choose({0, top<HelpTOCController>()->tableView()->numberOfRows(0) - 1});
-    EXPECT_EQ(Composer::recipients, QStringList{u"help@example.com"_qs});
+    EXPECT_EQ(Composer::recipients, QStringList{u"help@example.com"_s});
 }
 
 } // namespace

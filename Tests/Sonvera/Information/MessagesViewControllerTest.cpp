@@ -56,7 +56,7 @@ protected:
 };
 
 // Nothing here shows notifications, which is the last thing that is told.
-const QString last = QStringLiteral("Reminders can’t pop up");
+const QString last = u"Reminders can’t pop up"_s;
 
 TEST_F(FirstStartTest, WithoutACloudFolderNobodyAsksForIt) {
     begin(false);

@@ -34,7 +34,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     const QApplication application(count, arguments);
     AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
     const QTemporaryDir folder;
-    saveSound(folder.filePath(u"Über 1.wav"_qs), tone({44100, 1}, 20, 440));
+    saveSound(folder.filePath(u"Über 1.wav"_s), tone({44100, 1}, 20, 440));
     const QString leftOver = KT_sharedTemporaryFileURLWithName({}).deletingLastPathComponent().path();
     FileManager::defaultManager().setAttributes(
         {{FileAttribute::modificationDate, QVariant::fromValue(Date(0))}}, leftOver);
@@ -43,13 +43,13 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     QWidget former;
     former.setGeometry(
         QRect(QGuiApplication::primaryScreen()->geometry().topRight() - QPoint(50, 0), QSize(400, 500)));
-    UserDefaults::standardUserDefaults().set(u"WindowGeometry"_qs, former.saveGeometry());
-    const PeerServer services{u"maker-services"_qs};
-    KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_qs);
+    UserDefaults::standardUserDefaults().set(u"WindowGeometry"_s, former.saveGeometry());
+    const PeerServer services{u"maker-services"_s};
+    KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_s);
     FileManager::defaultManager().writeFile(
-        R"({"msgs": [{"title": "News"}]})", services.folder().filePath(u"answer"_qs));
+        R"({"msgs": [{"title": "News"}]})", services.folder().filePath(u"answer"_s));
     const auto delegate = make<SonveraAppDelegate>();
-    delegate->launch(folder.path(), {u"Über 1.wav"_qs});
+    delegate->launch(folder.path(), {u"Über 1.wav"_s});
     const auto windows = QApplication::topLevelWidgets();
     const auto found =
         std::ranges::find_if(windows, [](QWidget *widget) { return dynamic_cast<Window *>(widget); });
@@ -61,7 +61,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     const auto memo = coordinator->recording();
     EXPECT_EQ(memo->title(), u"Über 1");
     EXPECT_FALSE(coordinator->isRunning());
-    EXPECT_TRUE(QFile::exists(folder.filePath(u"Über 1.wav"_qs)));
+    EXPECT_TRUE(QFile::exists(folder.filePath(u"Über 1.wav"_s)));
     ASSERT_TRUE(wait([&] { return UserDefaults::firstRunDate().has_value(); }));
     EXPECT_TRUE(wait([&] { return !QFile::exists(leftOver); }));
 
@@ -73,7 +73,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_FALSE(news());
     window.topViewController()->dismiss();
     ASSERT_TRUE(wait([&] { return news() != nullptr; }));
-    EXPECT_EQ(news()->title(), u"News"_qs);
+    EXPECT_EQ(news()->title(), u"News"_s);
     news()->choose(news()->actions().first());
 
     const QString uid = memo->uid();
@@ -81,12 +81,12 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         QString address;
         bool isUnderstood, plays;
     } cases[] = {
-        {u"sonvera:///memos/"_qs + uid, true, true},
-        {u"sonvera:///files/Documents/%C3%9Cber%201.wav"_qs, true, true},
-        {u"SONVERA:///memos"_qs, true, false},
-        {u"sonvera:///memos/unknown"_qs, false, false},
-        {u"sonvera:///create/more"_qs, false, false},
-        {u"https:///memos/"_qs + uid, false, false},
+        {u"sonvera:///memos/"_s + uid, true, true},
+        {u"sonvera:///files/Documents/%C3%9Cber%201.wav"_s, true, true},
+        {u"SONVERA:///memos"_s, true, false},
+        {u"sonvera:///memos/unknown"_s, false, false},
+        {u"sonvera:///create/more"_s, false, false},
+        {u"https:///memos/"_s + uid, false, false},
     };
     for (const auto &[address, isUnderstood, plays] : cases) {
         coordinator->stop();
@@ -109,29 +109,29 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         EXPECT_FALSE(coordinator->isRunning());
         coordinator->setRecording(nullptr);
     }
-    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_qs + uid)));
+    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_s + uid)));
     EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
     EXPECT_TRUE(delegate->continueUserActivity(UserActivityManager::pauseActivity()));
     EXPECT_FALSE(coordinator->isRunning());
 
     QStringList alerts;
     UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
-    delegate->open(u"/"_qs, {u"smb://host/memo.wav"_qs});
-    EXPECT_TRUE(wait([&] { return alerts == QStringList{u"smb://host/memo.wav"_qs}; }));
+    delegate->open(u"/"_s, {u"smb://host/memo.wav"_s});
+    EXPECT_TRUE(wait([&] { return alerts == QStringList{u"smb://host/memo.wav"_s}; }));
     UserAlert::presenter() = {};
     // What would show or play a memo waits for the code; a new one is recorded beneath the lock.
     const auto &codes = KTNSLockCodesManager::sharedManager();
-    codes->setLockCode(u"1234"_qs, KTUILockViewControllerCodeKey);
+    codes->setLockCode(u"1234"_s, KTUILockViewControllerCodeKey);
     coordinator->stop();
     AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
     AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     EXPECT_TRUE(window.isLocked());
-    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_qs + uid)));
+    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_s + uid)));
     MainLoop::shared().runPending();
     EXPECT_FALSE(coordinator->isRunning());
     // As a second start hands it over.
-    delegate->open(u"/"_qs, {u"sonvera:///create"_qs});
+    delegate->open(u"/"_s, {u"sonvera:///create"_s});
     ASSERT_TRUE(wait([&] { return coordinator->isRunning() && coordinator->recording() != memo; }));
     EXPECT_TRUE(window.isLocked());
     codes->setLockCode({}, KTUILockViewControllerCodeKey);
@@ -146,7 +146,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
             coordinator->pause();
         else
             coordinator->start();
-        delegate->open(folder.path(), {u"sonvera:///create"_qs, u"Über 1.wav"_qs});
+        delegate->open(folder.path(), {u"sonvera:///create"_s, u"Über 1.wav"_s});
         ASSERT_TRUE(wait([&] { return list->count() == (isPaused ? 3 : 4); }));
         MainLoop::shared().runPending();
         EXPECT_EQ(coordinator->isRunning(), !isPaused);

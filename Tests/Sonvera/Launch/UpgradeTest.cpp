@@ -17,9 +17,9 @@ namespace {
 class Service : public SVSpeechRecognizerService {
 public:
     void init() {}
-    QString identifier() const override { return u"whisper_en_small"_qs; }
+    QString identifier() const override { return u"whisper_en_small"_s; }
     std::shared_ptr<SVSpeechRecognizer> recognizer() override { return nullptr; }
-    QString title() const override { return u"Small"_qs; }
+    QString title() const override { return u"Small"_s; }
     bool isPrepared() override { return isHere; }
     qint64 preparationSize() const override { return 488'000'000; }
     KTNSProgress::Pointer prepare() override {
@@ -48,7 +48,7 @@ private:
     const std::shared_ptr<Service> m_service;
 };
 
-const QString formerService = u"system_en"_qs;
+const QString formerService = u"system_en"_s;
 
 std::shared_ptr<KTUIMessageViewController> messageAbove(const std::shared_ptr<ViewController> &screen) {
     return std::dynamic_pointer_cast<KTUIMessageViewController>(screen->presentedViewController());
@@ -67,7 +67,7 @@ TEST_F(TranscriptionOfferTest, AsksWhoseServiceCanNotWorkHere) {
         {"accepted", true, false, formerService, true, true},
         {"declined", true, false, formerService, true, false},
         {"the model is here", true, true, formerService, true, true},
-        {"works already", true, true, u"whisper_en_small"_qs, false, false},
+        {"works already", true, true, u"whisper_en_small"_s, false, false},
         {"no speech recognition", false, false, formerService, false, false},
     };
     for (const auto &[name, hasService, isHere, chosen, asks, accepts] : cases) {
@@ -108,7 +108,7 @@ TEST_F(TranscriptionOfferTest, ComesOnceAfterAnUpgradeAndBeforeTheFirstRecording
     SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>(service));
     AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
     UserDefaults::setFirstRunDate(Date(0));
-    UserDefaults::setVersionOfLastRun(u"5.1.3"_qs);
+    UserDefaults::setVersionOfLastRun(u"5.1.3"_s);
     UserDefaults::setAutomaticallyTranscribeMemos(true);
     UserDefaults::setTranscriptionDefaultServiceIdentifier(formerService);
     UserDefaults::setStartRecordingWhenAppStarts(true);

@@ -13,11 +13,11 @@ TEST(MemoText, NamesTheLatestDays) {
         /// When it changes.
         std::optional<Date> end;
     } cases[] = {
-        {at(15, 23), u"Today"_qs, at(16, 0)},
-        {at(15, 0), u"Today"_qs, at(16, 0)},
-        {at(14, 23), u"Yesterday"_qs, at(16, 0)},
-        {at(13, 23), u"Nov 13, 2026"_qs, {}},
-        {at(18, 1), u"Nov 18, 2026"_qs, at(18, 0)},
+        {at(15, 23), u"Today"_s, at(16, 0)},
+        {at(15, 0), u"Today"_s, at(16, 0)},
+        {at(14, 23), u"Yesterday"_s, at(16, 0)},
+        {at(13, 23), u"Nov 13, 2026"_s, {}},
+        {at(18, 1), u"Nov 18, 2026"_s, at(18, 0)},
     };
     for (const auto &[date, text, end] : cases) {
         EXPECT_EQ(MemoText::day(date), text);

@@ -38,7 +38,7 @@ protected:
 
     QString title() const { return detail->navigationItem()->title(); }
     /// Makes a memo and opens it for recording.
-    Recording::Pointer openNewMemo(const QString &title = u"New"_qs) {
+    Recording::Pointer openNewMemo(const QString &title = u"New"_s) {
         UserDefaults::setDefaultRecordingTitle(title);
         const auto memo = session->beginNew();
         wait([&] { return coordinator->isReadyToStart(); });
@@ -86,7 +86,7 @@ protected:
 TEST_F(DetailViewControllerTest, RecordsAMemo) {
     UserDefaults::setDefaultRecordingQuality(1);
     UserDefaults::setDefaultRecordingStereo(true);
-    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_s);
     const auto memo = openNewMemo();
     UserDefaults::setDefaultRecordingStereo(false);
     UserDefaults::setDefaultRecordingReminderDescription({});
@@ -125,7 +125,7 @@ TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
         const auto memo = openNewMemo();
         settle();
         for (const QString &name :
-            {u"Start"_qs, u"Gain"_qs, u"Quality, "_qs + textForSampleRate(memo->sampleRate())})
+            {u"Start"_s, u"Gain"_s, u"Quality, "_s + textForSampleRate(memo->sampleRate())})
             EXPECT_NE(control(name), nullptr) << size.width() << ' ' << qPrintable(name);
     }
     Theme::setTextScale(1);
@@ -203,7 +203,7 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
         SCOPED_TRACE(split);
         UserDefaults::setAutoSplitRecordingTime(split);
         quiet(true);
-        const auto memo = openNewMemo(u"Birds"_qs);
+        const auto memo = openNewMemo(u"Birds"_s);
         detail->toggleRecording();
         advance(2);
         EXPECT_EQ(title(), "Waiting");
@@ -256,8 +256,8 @@ TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {
         bool stays;
     } cases[] = {
         {"nothing", [](Recording &) {}, false},
-        {"a title", [](Recording &memo) { memo.setTitle(u"Mine"_qs); }, true},
-        {"tags", [](Recording &memo) { memo.setTags(u"\"work\""_qs); }, true},
+        {"a title", [](Recording &memo) { memo.setTitle(u"Mine"_s); }, true},
+        {"tags", [](Recording &memo) { memo.setTags(u"\"work\""_s); }, true},
         {"a bookmark", [&](Recording &) { coordinator->addBookmarkWithOffset(0); }, true},
         {"a take",
             [&](Recording &) {
@@ -277,7 +277,7 @@ TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {
     }
 
     // One that stands in the list without sound was kept before.
-    const auto kept = newMemo(u"Kept"_qs);
+    const auto kept = newMemo(u"Kept"_s);
     detail->setRecording(kept);
     detail->setRecording(kept, Mode::RecordingMode);
     finish();
@@ -288,7 +288,7 @@ TEST_F(DetailViewControllerTest, LetsTheProgramEnd) {
     const auto memo = openNewMemo();
     NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate);
     EXPECT_TRUE(memo->isDeleted());
-    const auto other = openNewMemo(u"Other"_qs);
+    const auto other = openNewMemo(u"Other"_s);
     detail->toggleRecording();
     advance(2);
     NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate);
@@ -392,7 +392,7 @@ TEST_F(DetailViewControllerTest, GoesOnPlayingWhereItWasLeft) {
 
 TEST_F(DetailViewControllerTest, FollowsALongTakeIntoTheNextMemo) {
     UserDefaults::setAutoSplitRecordingTime(3);
-    const auto memo = openNewMemo(u"Talk"_qs);
+    const auto memo = openNewMemo(u"Talk"_s);
     detail->toggleRecording();
     advance(3.5);
     ASSERT_TRUE(wait([&] { return detail->recording() != memo; }));
@@ -421,7 +421,7 @@ TEST_F(DetailViewControllerTest, ChangesTheMemo) {
 
 TEST_F(DetailViewControllerTest, ShowsThatAnImportedFileHasATranscript) {
     const auto memo = newMemo();
-    memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+    memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
     ASSERT_EQ(memo->transcriptionType(), 0);
     detail->setRecording(memo);
     settle();

@@ -24,17 +24,17 @@ public:
     QStringList calls;
 
     Recording::Pointer presentNewRecordingAndStartRecording(bool) override {
-        calls << u"new"_qs;
+        calls << u"new"_s;
         return nullptr;
     }
     void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool starts) override {
-        calls << (starts ? u"play "_qs : u"show "_qs) + recording->title();
+        calls << (starts ? u"play "_s : u"show "_s) + recording->title();
         m_coordinator->setRecording(recording);
     }
     void presentRecordingAndStartRecording(const Recording::Pointer &recording, bool starts) override {
-        calls << (starts ? u"record "_qs : u"open "_qs) + recording->title();
+        calls << (starts ? u"record "_s : u"open "_s) + recording->title();
     }
-    void dismissPresentedRecording() override { calls << u"dismiss"_qs; }
+    void dismissPresentedRecording() override { calls << u"dismiss"_s; }
     bool presentationDoneInPopover() const override { return true; }
 
 private:
@@ -112,22 +112,22 @@ protected:
 } // namespace
 
 TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
-    const auto first = recorded(u"First"_qs), second = newMemo(u"Second"_qs);
+    const auto first = recorded(u"First"_s), second = newMemo(u"Second"_s);
     settle();
     click(first);
     click(first);
-    EXPECT_EQ(screens->calls, (QStringList{u"show First"_qs, u"play First"_qs}));
+    EXPECT_EQ(screens->calls, (QStringList{u"show First"_s, u"play First"_s}));
     EXPECT_TRUE(cellOf(first)->isMarked());
 
     screens->calls.clear();
     load(second, RecordingAudioManager::RecordingMode);
     ASSERT_TRUE(coordinator->start());
     advance(2.5);
-    EXPECT_TRUE(cellOf(second)->accessibleName().startsWith(u"Second, Recording, 0:0"_qs));
+    EXPECT_TRUE(cellOf(second)->accessibleName().startsWith(u"Second, Recording, 0:0"_s));
     click(first);
     EXPECT_EQ(coordinator->recording(), second);
     click(second);
-    EXPECT_EQ(screens->calls, QStringList{u"open Second"_qs});
+    EXPECT_EQ(screens->calls, QStringList{u"open Second"_s});
     EXPECT_FALSE(screen->canEditRow(screen->tableView(), screen->indexPathOfElement(variantOf(second))));
     // It would begin another memo.
     const auto canRecord = [this] {
@@ -144,22 +144,22 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
 }
 
 TEST_F(FileListViewControllerTest, ARowFollowsItsMemo) {
-    const auto memo = newMemo(u"Memo"_qs);
+    const auto memo = newMemo(u"Memo"_s);
     memo->setDate(Date(700000000));
     memo->setDuration(3671);
     settle();
     const QString before = cellOf(memo)->accessibleName();
-    EXPECT_TRUE(before.startsWith(u"Memo, "_qs) && before.endsWith(u", 1:01:11"_qs)) << qPrintable(before);
+    EXPECT_TRUE(before.startsWith(u"Memo, "_s) && before.endsWith(u", 1:01:11"_s)) << qPrintable(before);
     std::thread([&] {
         memo->setStar(1);
         memo->setDownloaded(true);
-        memo->setTags(TagList::stringFromTags({u"a"_qs, u"b"_qs}));
+        memo->setTags(TagList::stringFromTags({u"a"_s, u"b"_s}));
         memo->setReminderDate(Date::now().addingSeconds(60));
     }).join();
     settle();
-    EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, sent"_qs);
+    EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, sent"_s);
     MainLoop::shared().advance(60);
-    EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, reminder due, sent"_qs);
+    EXPECT_EQ(cellOf(memo)->accessibleName(), before + u", a, b, starred, reminder due, sent"_s);
     const auto shown = [&]() -> KTNSProgress::Pointer {
         for (auto *widget : cellOf(memo)->findChildren<QWidget *>())
             if (auto *ring = dynamic_cast<KTUICircularProgressView *>(widget); ring && ring->isVisible())
@@ -184,9 +184,9 @@ TEST_F(FileListViewControllerTest, Searches) {
         EXPECT_TRUE(memo->commitSynchronously(true));
         return memo;
     };
-    add(u"Gravel"_qs, {u"thesis"_qs}, {});
-    const auto interview = add(u"Über Marta"_qs, {u"thesis"_qs, u"work"_qs}, u"gravel bars"_qs);
-    add(u"Choir"_qs, {u"work"_qs}, u"a gravelly voice"_qs);
+    add(u"Gravel"_s, {u"thesis"_s}, {});
+    const auto interview = add(u"Über Marta"_s, {u"thesis"_s, u"work"_s}, u"gravel bars"_s);
+    add(u"Choir"_s, {u"work"_s}, u"a gravelly voice"_s);
     list->setRecordingsSortingType(1);
     settle();
     const struct {
@@ -194,13 +194,13 @@ TEST_F(FileListViewControllerTest, Searches) {
         int scope;
         QStringList found;
     } cases[] = {
-        {u"gravel"_qs, SearchWithFilterController::All, {u"Choir"_qs, u"Gravel"_qs, u"Über Marta"_qs}},
-        {u"gravel"_qs, SearchWithFilterController::Titles, {u"Gravel"_qs}},
-        {u"GRAVEL"_qs, SearchWithFilterController::Texts, {u"Choir"_qs, u"Über Marta"_qs}},
-        {u"uber"_qs, SearchWithFilterController::All, {u"Über Marta"_qs}},
-        {u"[thesis]"_qs, SearchWithFilterController::All, {u"Gravel"_qs, u"Über Marta"_qs}},
-        {u"[thesis] [work] gravel"_qs, SearchWithFilterController::All, {u"Über Marta"_qs}},
-        {u"nowhere"_qs, SearchWithFilterController::All, {}},
+        {u"gravel"_s, SearchWithFilterController::All, {u"Choir"_s, u"Gravel"_s, u"Über Marta"_s}},
+        {u"gravel"_s, SearchWithFilterController::Titles, {u"Gravel"_s}},
+        {u"GRAVEL"_s, SearchWithFilterController::Texts, {u"Choir"_s, u"Über Marta"_s}},
+        {u"uber"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
+        {u"[thesis]"_s, SearchWithFilterController::All, {u"Gravel"_s, u"Über Marta"_s}},
+        {u"[thesis] [work] gravel"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
+        {u"nowhere"_s, SearchWithFilterController::All, {}},
     };
     auto *bar = screen->searchController()->searchBar();
     for (const auto &search : cases) {
@@ -213,18 +213,18 @@ TEST_F(FileListViewControllerTest, Searches) {
     }
     bar->setSelectedScope(SearchWithFilterController::All);
     // Only the last of two inputs is answered, and the results follow the memos.
-    screen->searchController()->setText(u"choir"_qs);
-    screen->searchController()->setText(u"marta"_qs);
-    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Über Marta"_qs}; }));
+    screen->searchController()->setText(u"choir"_s);
+    screen->searchController()->setText(u"marta"_s);
+    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Über Marta"_s}; }));
     list->removeRecording(interview);
     EXPECT_TRUE(wait([&] { return titles().isEmpty(); }));
     screen->searchController()->setText({});
     EXPECT_FALSE(screen->isSearching());
-    EXPECT_EQ(titles(), (QStringList{u"Choir"_qs, u"Gravel"_qs}));
+    EXPECT_EQ(titles(), (QStringList{u"Choir"_s, u"Gravel"_s}));
 }
 
 TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
-    const auto loaded = recorded(u"Loaded"_qs), kept = recorded(u"Kept"_qs), other = recorded(u"Other"_qs);
+    const auto loaded = recorded(u"Loaded"_s), kept = recorded(u"Kept"_s), other = recorded(u"Other"_s);
     const QString path = loaded->currentURL().path();
     coordinator->setRecording(loaded);
     screen->setSelecting(true);
@@ -235,15 +235,15 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
         settle();
     };
     press();
-    answer(u"Cancel"_qs);
+    answer(u"Cancel"_s);
     EXPECT_EQ(list->count(), 3);
     EXPECT_EQ(screen->selectionCount(), 2);
     press();
-    answer(u"Delete"_qs);
+    answer(u"Delete"_s);
     EXPECT_TRUE(wait([&] { return list->count() == 1; }));
     finishWork();
     EXPECT_FALSE(screen->isSelecting());
-    EXPECT_EQ(screens->calls, QStringList{u"dismiss"_qs});
+    EXPECT_EQ(screens->calls, QStringList{u"dismiss"_s});
     EXPECT_EQ(coordinator->recording(), nullptr);
     EXPECT_FALSE(QFile::exists(path));
 
@@ -255,7 +255,7 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
 }
 
 TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
-    for (const auto &title : {u"Fourth"_qs, u"Third"_qs, u"Second"_qs, u"First"_qs})
+    for (const auto &title : {u"Fourth"_s, u"Third"_s, u"Second"_s, u"First"_s})
         newMemo(title);
     settle();
     const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
@@ -264,9 +264,9 @@ TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
     };
     screen->tableView()->setFocus(Qt::TabFocusReason);
     press(Qt::Key_Down);
-    for (const auto &left : {u"First Third Fourth"_qs, u"First Fourth"_qs}) {
+    for (const auto &left : {u"First Third Fourth"_s, u"First Fourth"_s}) {
         press(Qt::Key_Delete);
-        answer(u"Delete"_qs);
+        answer(u"Delete"_s);
         EXPECT_TRUE(wait([&] { return titles().join(u' ') == left; })) << qPrintable(titles().join(u' '));
         EXPECT_TRUE(screen->tableView()->showsFocus());
     }
@@ -276,13 +276,13 @@ TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
     EXPECT_FALSE(screen->isSelecting());
     press(Qt::Key_A, Qt::ControlModifier);
     press(Qt::Key_Delete);
-    answer(u"Delete"_qs);
+    answer(u"Delete"_s);
     EXPECT_TRUE(wait([&] { return list->isEmpty(); }));
     EXPECT_TRUE(screen->tableView()->hasFocus());
 }
 
 TEST_F(FileListViewControllerTest, EachSelectionBeginsEmpty) {
-    const auto memo = newMemo(u"Memo"_qs);
+    const auto memo = newMemo(u"Memo"_s);
     screen->setSelecting(true);
     screen->addElementsToSelection({variantOf(memo)});
     screen->setSelecting(false);
@@ -291,7 +291,7 @@ TEST_F(FileListViewControllerTest, EachSelectionBeginsEmpty) {
 }
 
 TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
-    const auto memo = recorded(u"Memo"_qs), recording = newMemo(u"Recording"_qs);
+    const auto memo = recorded(u"Memo"_s), recording = newMemo(u"Recording"_s);
     load(recording, RecordingAudioManager::RecordingMode);
     screen->setSelecting(true);
     screen->addElementsToSelection({variantOf(memo)});
@@ -304,12 +304,12 @@ TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
     settle();
     EXPECT_FALSE(screen->isSelecting());
     const auto sheet = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
-    EXPECT_EQ(sheet->topViewController()->title(), u"Convert"_qs);
+    EXPECT_EQ(sheet->topViewController()->title(), u"Convert"_s);
     EXPECT_EQ(coordinator->recording(), memo);
 }
 
 TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
-    const auto memo = recorded(u"Memo"_qs);
+    const auto memo = recorded(u"Memo"_s);
     screen->tableView()->setFocus(Qt::TabFocusReason);
     QTest::keyClick(screen->tableView(), Qt::Key_F2);
     settle();
@@ -326,10 +326,10 @@ TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
 }
 
 TEST_F(FileListViewControllerTest, OthersGetACopy) {
-    const auto memo = recorded(u"Memo"_qs);
+    const auto memo = recorded(u"Memo"_s);
     QMenu menu;
     screen->fillContextMenu(screen->tableView(), screen->indexPathOfElement(variantOf(memo)), menu);
-    ASSERT_EQ(menu.actions().last()->text(), u"Copy"_qs);
+    ASSERT_EQ(menu.actions().last()->text(), u"Copy"_s);
     QGuiApplication::clipboard()->clear();
     screen->tableView()->setFocus(Qt::TabFocusReason);
     QTest::keyClick(screen->tableView(), Qt::Key_C, Qt::ControlModifier);

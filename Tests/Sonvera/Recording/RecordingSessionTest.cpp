@@ -30,7 +30,7 @@ protected:
 TEST_F(RecordingSessionTest, MakesOneFileOfAllTakes) {
     UserDefaults::setDefaultRecordingQuality(3);
     UserDefaults::setDefaultRecordingStereo(true);
-    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_s);
     UserDefaults::setAlwaysInsertAudio(true);
     const QStringList before = files();
     const auto memo = session->beginNew();
@@ -70,9 +70,9 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         {"while it waits for sound", TakeStarter::BySound, [&] { devices->setStandingStill(true); }},
     };
     const auto isTold = [] {
-        return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_qs)
+        return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
             .toMap()
-            .contains(u"RecordingStopped"_qs);
+            .contains(u"RecordingStopped"_s);
     };
     for (const auto &[name, mode, breaks] : cases) {
         SCOPED_TRACE(name);

@@ -16,7 +16,7 @@ namespace {
 class MemoSendingTest : public CoordinatorTest {
 protected:
     MemoSendingTest() {
-        account->setTitle(u"Server"_qs);
+        account->setTitle(u"Server"_s);
         bool isStored = false;
         KTACAccountStore::sharedStore()->saveAccount(
             account, [&](bool isDone, const Error &) { isStored = isDone; });
@@ -66,64 +66,64 @@ protected:
     QString destination;
     const WebDavServer server;
     const KTACAccount::Pointer account =
-        KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:a%20b@"_qs + server.store + u'/'));
+        KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:a%20b@"_s + server.store + u'/'));
 };
 } // namespace
 
 TEST_F(MemoSendingTest, MarksOnlyWhatIsWholeOnTheServer) {
     const QList<Recording::Pointer> memos{
-        memoWithSound(u"One"_qs), memoWithSound(u"Two"_qs), memoWithSound(u"One"_qs)};
+        memoWithSound(u"One"_s), memoWithSound(u"Two"_s), memoWithSound(u"One"_s)};
     // The name is taken there by the bookmarks' file alone.
-    FileManager::defaultManager().writeFile("other", server.storeFolder() + u"/Two.vtt"_qs);
+    FileManager::defaultManager().writeFile("other", server.storeFolder() + u"/Two.vtt"_s);
     const QList<QByteArray> sounds = soundsOf(memos);
     send(memos);
     EXPECT_TRUE(memos[0]->downloaded());
     EXPECT_FALSE(memos[1]->downloaded());
     EXPECT_TRUE(memos[2]->downloaded());
-    EXPECT_TRUE(arrived(u"One.wav"_qs) == sounds[0]);
-    EXPECT_TRUE(arrived(u"One 2.wav"_qs) == sounds[2]);
-    EXPECT_TRUE(arrived(u"One 2.vtt"_qs).startsWith("WEBVTT"));
-    EXPECT_EQ(arrived(u"Two.vtt"_qs), "other");
+    EXPECT_TRUE(arrived(u"One.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"One 2.wav"_s) == sounds[2]);
+    EXPECT_TRUE(arrived(u"One 2.vtt"_s).startsWith("WEBVTT"));
+    EXPECT_EQ(arrived(u"Two.vtt"_s), "other");
     EXPECT_TRUE(PendingSends::all().isEmpty());
 }
 
 TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
-    const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_qs), memoWithSound(u"Talk"_qs, 600)};
+    const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_s), memoWithSound(u"Talk"_s, 600)};
     const QList<QByteArray> sounds = soundsOf(memos);
     const QString folder = server.storeFolder() + u'/';
     // The first one's sound has come, and something else has the second one's name.
-    FileManager::defaultManager().writeFile(sounds[0], folder + u"Talk.wav"_qs);
-    PendingSends::write({memos[0]->uid(), destination, u"Talk"_qs});
+    FileManager::defaultManager().writeFile(sounds[0], folder + u"Talk.wav"_s);
+    PendingSends::write({memos[0]->uid(), destination, u"Talk"_s});
     PendingSends::write({memos[1]->uid(), destination});
-    PendingSends::write({u"gone"_qs, destination});
+    PendingSends::write({u"gone"_s, destination});
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
     for (const auto &memo : memos)
         EXPECT_TRUE(memo->downloaded());
-    EXPECT_TRUE(arrived(u"Talk.wav"_qs) == sounds[0]);
-    EXPECT_TRUE(arrived(u"Talk 2.wav"_qs) == sounds[1]);
+    EXPECT_TRUE(arrived(u"Talk.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Talk 2.wav"_s) == sounds[1]);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 4);
     EXPECT_TRUE(PendingSends::all().isEmpty());
 }
 
 TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {
-    const auto memo = memoWithSound(u"Talk"_qs);
-    const QString copy = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u"/copy.wav"_qs;
+    const auto memo = memoWithSound(u"Talk"_s);
+    const QString copy = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u"/copy.wav"_s;
     FileManager &files = FileManager::defaultManager();
     files.writeFile("as it was", copy);
-    files.writeFile("as it", server.storeFolder() + u"/Talk.wav"_qs);
-    PendingSends::write({memo->uid(), destination, u"Talk"_qs, u"copy.wav"_qs});
+    files.writeFile("as it", server.storeFolder() + u"/Talk.wav"_s);
+    PendingSends::write({memo->uid(), destination, u"Talk"_s, u"copy.wav"_s});
     const QList<QByteArray> sounds = soundsOf({memo});
     MemoSending::resume(coordinator, nullptr);
     waitForEnd({memo});
     EXPECT_TRUE(memo->downloaded());
-    EXPECT_TRUE(arrived(u"Talk.wav"_qs) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Talk.wav"_s) == sounds[0]);
     EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files).size(), 2);
     EXPECT_FALSE(files.fileExists(copy));
 }
 
 TEST_F(MemoSendingTest, OnlyMarksWhatHadArrivedBeforeTheProgramsEnd) {
-    const auto memo = memoWithSound(u"Talk"_qs);
+    const auto memo = memoWithSound(u"Talk"_s);
     PendingSends::Entry entry;
     KTNSURLSessionRestorationManager::setTaskStartingHandler(
         [&](const BackgroundTransfer &) { entry = PendingSends::all().first(); });
@@ -149,17 +149,15 @@ TEST_F(MemoSendingTest, OnlyMarksWhatHadArrivedBeforeTheProgramsEnd) {
 TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
     registerQuillar();
     registerPasswordEncryption();
-    const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_qs), memoWithSound(u"Talk"_qs, 600)};
-    const QString encrypted =
-        KTUISendSelectorViewController::sendURLString({.addresses = account->identifier(),
-            .password = u"seven"_qs,
-            .encryptionType = SendEncryptionAES256});
-    const auto archives = [&] { return QDir(server.storeFolder()).entryList({u"*.zip"_qs}, QDir::Files); };
+    const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_s), memoWithSound(u"Talk"_s, 600)};
+    const QString encrypted = KTUISendSelectorViewController::sendURLString(
+        {.addresses = account->identifier(), .password = u"seven"_s, .encryptionType = SendEncryptionAES256});
+    const auto archives = [&] { return QDir(server.storeFolder()).entryList({u"*.zip"_s}, QDir::Files); };
     // What was cut off while it was packed begins anew.
     for (const auto &memo : memos)
         PendingSends::write({.memo = memo->uid(),
             .destination = encrypted,
-            .copyName = u"Talk-1.zip"_qs,
+            .copyName = u"Talk-1.zip"_s,
             .isInArchive = true});
     QList<PendingSends::Entry> sent;
     QByteArray packed;
@@ -171,7 +169,7 @@ TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
     KTNSURLSessionRestorationManager::setTaskStartingHandler({});
-    EXPECT_EQ(archives(), QStringList{u"Talk.zip"_qs});
+    EXPECT_EQ(archives(), QStringList{u"Talk.zip"_s});
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
     EXPECT_TRUE(PendingSends::all().isEmpty());
 
@@ -184,8 +182,8 @@ TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
     }
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
-    EXPECT_EQ(archives(), QStringList{u"Talk.zip"_qs});
-    EXPECT_TRUE(arrived(u"Talk.zip"_qs) == packed);
+    EXPECT_EQ(archives(), QStringList{u"Talk.zip"_s});
+    EXPECT_TRUE(arrived(u"Talk.zip"_s) == packed);
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
 }
 

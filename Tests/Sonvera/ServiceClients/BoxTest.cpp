@@ -16,7 +16,7 @@
 // The store and its client, with a made-up service at the other end, which numbers files and folders alike.
 
 namespace {
-const QString api = QStringLiteral("api.box.com/2.0/");
+const QString api = u"api.box.com/2.0/"_s;
 
 class BoxTest : public CloudStoreFixture {
 protected:

@@ -15,9 +15,8 @@
 // The store and its client, with a made-up service at the other end.
 
 namespace {
-const QString files = QStringLiteral("www.googleapis.com/drive/v3/files");
-const QString pieces =
-    QStringLiteral("www.googleapis.com/upload/drive/v3/files?uploadType=resumable&upload_id=");
+const QString files = u"www.googleapis.com/drive/v3/files"_s;
+const QString pieces = u"www.googleapis.com/upload/drive/v3/files?uploadType=resumable&upload_id="_s;
 
 class GoogleDriveTest : public CloudStoreFixture {
 protected:

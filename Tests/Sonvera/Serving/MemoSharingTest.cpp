@@ -16,7 +16,7 @@ protected:
         RecordingList::setSharedRecordingList(list);
         UserDefaults::setWebDAVServerPreferedHTTPPort(0);
         for (const auto &one : {server, SVWebDAVRecordingServer::sharedHTTPSServer()})
-            one->setInterface(QStringLiteral("lo"));
+            one->setInterface(u"lo"_s);
         window->setRootViewController(make<ViewController>());
     }
     ~MemoSharingTest() override {
@@ -51,7 +51,7 @@ protected:
 
     const QTemporaryDir folder;
     const RecordingListWithDBStorage::Pointer list =
-        make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("memos.sql")));
+        make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_s));
     const std::shared_ptr<SVWebDAVRecordingServer> server = SVWebDAVRecordingServer::sharedServer();
 };
 
@@ -66,7 +66,7 @@ TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
     EXPECT_EQ(status(), 0);
     EXPECT_GT(changes, 0);
 
-    UserDefaults::setWebDAVPassword(QStringLiteral("known"));
+    UserDefaults::setWebDAVPassword(u"known"_s);
     setSharing(true);
     EXPECT_TRUE(sharing->address().startsWith(u"http://127.0.0.1"));
     EXPECT_EQ(status(), 401);

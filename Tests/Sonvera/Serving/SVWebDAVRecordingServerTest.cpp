@@ -59,14 +59,14 @@ protected:
         const auto root = make<KTNSXMLTreeMaker>()->parseXMLData(body());
         for (const auto &response : root->childArray())
             names.append(response->firstDescendentNamed("displayname")->completeContent());
-        names.removeAll(QStringLiteral("/"));
-        names.removeAll(QStringLiteral("Images"));
+        names.removeAll(u"/"_s);
+        names.removeAll(u"Images"_s);
         return names;
     }
 
     const QTemporaryDir folder;
     const RecordingListWithDBStorage::Pointer list =
-        make<RecordingListWithDBStorage>(folder.filePath(QStringLiteral("recordingsdb.sql")));
+        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
     std::shared_ptr<SVWebDAVRecordingServer> server;
     QByteArray answer;
 };
@@ -86,7 +86,7 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     };
     for (const auto &c : cases)
         EXPECT_EQ(ask(c.line, c.body), c.status) << c.line.toStdString();
-    EXPECT_THAT(titles(), UnorderedElementsAre(QStringLiteral("Walk"), QStringLiteral("R&B é#%")));
+    EXPECT_THAT(titles(), UnorderedElementsAre(u"Walk"_s, u"R&B é#%"_s));
     EXPECT_EQ(served().size(), 2);
     EXPECT_EQ(ask("GET /R%26B%20%C3%A9%23%25.wav"), 200);
     EXPECT_GE(body().size(), walk.size());
@@ -103,10 +103,10 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     // So some clients take a name before they send the file.
     EXPECT_EQ(ask("PUT /Later.m4a"), 201);
     EXPECT_EQ(list->arrayCopy().size(), 2);
-    EXPECT_TRUE(served().contains(QStringLiteral("Later.m4a")));
+    EXPECT_TRUE(served().contains(u"Later.m4a"_s));
     EXPECT_EQ(ask("PUT /Later.m4a", sound("m4a")), 200);
     EXPECT_EQ(list->arrayCopy().size(), 3);
-    EXPECT_EQ(served().count(QStringLiteral("Later.m4a")), 1);
+    EXPECT_EQ(served().count(u"Later.m4a"_s), 1);
 }
 
 TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
@@ -125,7 +125,7 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
 
     const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     coordinator->setRecordingList(list);
-    const auto loaded = list->recordingForFileName(QStringLiteral("Copy.m4a"));
+    const auto loaded = list->recordingForFileName(u"Copy.m4a"_s);
     ASSERT_TRUE(loaded);
     coordinator->setRecording(loaded);
     EXPECT_EQ(ask("DELETE /Copy.m4a"), 423);
@@ -145,7 +145,7 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
 
 TEST_F(SVWebDAVRecordingServerTest, PicturesOfBookmarksCanOnlyBeRead) {
     ASSERT_TRUE(Bookmark::createAbsoluteImagesFilePathIfNeeded());
-    const QString picture = Bookmark::absoluteImageFilePathFromFileName(QStringLiteral("a.jpg"));
+    const QString picture = Bookmark::absoluteImageFilePathFromFileName(u"a.jpg"_s);
     ASSERT_TRUE(FileManager::defaultManager().writeFile("picture", picture));
     EXPECT_EQ(ask("GET /Images/"), 200);
     EXPECT_TRUE(body().contains("/Images/a.jpg"));
@@ -159,7 +159,7 @@ TEST_F(SVWebDAVRecordingServerTest, PicturesOfBookmarksCanOnlyBeRead) {
 
 TEST_F(SVWebDAVRecordingServerTest, ThePageShowsMemosAsTheyAre) {
     const auto memo = list->arrayCopy().first();
-    memo->setTitle(QStringLiteral("<b>'\"&$(details)"));
+    memo->setTitle(u"<b>'\"&$(details)"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
     ASSERT_EQ(ask("GET /"), 200);
     EXPECT_TRUE(body().contains("<b>&lt;b&gt;'&quot;&amp;$(details)</b>"));

@@ -9,7 +9,7 @@
 namespace {
 
 using Direction = AudioDevices::Direction;
-const AudioPort desk{.type = AudioPortType::Usb, .uid = u"usb"_qs, .name = u"Desk"_qs};
+const AudioPort desk{.type = AudioPortType::Usb, .uid = u"usb"_s, .name = u"Desk"_s};
 
 class AudioChoosersTest : public InterfaceTest {
 protected:

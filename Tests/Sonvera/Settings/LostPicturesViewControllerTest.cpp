@@ -25,12 +25,12 @@ protected:
         QDir().mkpath(pathOf("Folder"));
 
         // The first has no room for pictures in its file.
-        for (const QString &format : {u"mp3"_qs, u"wav"_qs}) {
-            const auto memo = newMemo(u"Memo"_qs, format);
+        for (const QString &format : {u"mp3"_s, u"wav"_s}) {
+            const auto memo = newMemo(u"Memo"_s, format);
             saveSound(memo->currentURL().path(), tone({44100, 1}, 0.3, 440));
             if (format == u"mp3") {
-                const auto bookmark = Bookmark::bookmarkWithPosition(0.1, u"Board"_qs);
-                bookmark->setImageFileName(u"used.jpg"_qs);
+                const auto bookmark = Bookmark::bookmarkWithPosition(0.1, u"Board"_s);
+                bookmark->setImageFileName(u"used.jpg"_s);
                 memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark}));
             }
             memo->recalculateFileInfoData();
@@ -67,12 +67,12 @@ TEST_F(LostPicturesTest, ListsFilesThatNoBookmarkHasAndDeletesThem) {
 
     // Out of reach, and then here again.
     const QString folder = Bookmark::absoluteImagesFilePath();
-    ASSERT_TRUE(QFile::rename(folder, folder + u".away"_qs));
+    ASSERT_TRUE(QFile::rename(folder, folder + u".away"_s));
     FileManager::defaultManager().writeFile("no folder", folder);
     screen->commitEditing(nullptr, EditingStyle::Delete, {0, 1});
     ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
     EXPECT_EQ(screen->lostPictures()->size(), 2);
-    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(folder + u".away"_qs, folder));
+    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(folder + u".away"_s, folder));
 
     screen->commitEditing(nullptr, EditingStyle::Delete, {0, 1});
     ASSERT_TRUE(wait([&] { return screen->lostPictures()->size() == 1; }));
@@ -103,11 +103,11 @@ TEST_F(LostPicturesTest, NothingIsLostWhileMemosCannotBeRead) {
     for (const auto &memo : list->arrayCopy())
         if (memo->format() == u"wav")
             file = memo->currentURL().path();
-    ASSERT_TRUE(QFile::rename(file, file + u".away"_qs));
+    ASSERT_TRUE(QFile::rename(file, file + u".away"_s));
     open();
     EXPECT_THAT(*screen->lostPictures(), IsEmpty());
     EXPECT_TRUE(screen->titleForFooter(nullptr, 0).startsWith(u"Some memos can’t be read now"));
-    ASSERT_TRUE(QFile::rename(file + u".away"_qs, file));
+    ASSERT_TRUE(QFile::rename(file + u".away"_s, file));
 
     open();
     EXPECT_EQ(screen->lostPictures()->size(), 2);

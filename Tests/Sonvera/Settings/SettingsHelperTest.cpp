@@ -44,7 +44,7 @@ protected:
         }();
         Q_UNUSED(isRegistered)
         UserAlert::presenter() = [this](const UserAlert &alert) { alerts << alert.title; };
-        list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_qs));
+        list = make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_s));
         RecordingList::setSharedRecordingList(list);
         window->setRootViewController(make<ViewController>());
     }
@@ -69,7 +69,7 @@ protected:
     }
     bool wait(const std::function<bool()> &condition) { return MainLoop::shared().runUntil(condition, 60); }
     Recording::Pointer addMemo(const QString &title, double frequency = 440) {
-        const Url file = Url::fromFilePath(folder.filePath(title + u".m4a"_qs), false);
+        const Url file = Url::fromFilePath(folder.filePath(title + u".m4a"_s), false);
         saveSound(file.path(), tone({44100, 1}, 0.3, frequency));
         return addFile(file);
     }
@@ -95,13 +95,13 @@ protected:
 TEST_F(SettingsHelperTest, KnowsEverythingThatTheSettingsName) {
     // Rows for these come with them.
     const QStringList notBuiltYet{
-        u"KTUISendSelectorViewController"_qs, u"TranscriptionServiceSelectorViewController"_qs};
-    QVariantList entries = settingsDescriptionFromFile(u"Root"_qs).value(u"PreferenceSpecifiers"_qs).toList();
+        u"KTUISendSelectorViewController"_s, u"TranscriptionServiceSelectorViewController"_s};
+    QVariantList entries = settingsDescriptionFromFile(u"Root"_s).value(u"PreferenceSpecifiers"_s).toList();
     ASSERT_FALSE(entries.isEmpty());
     for (qsizetype i = 0; i < entries.size(); ++i) {
         const QVariantMap entry = entries[i].toMap();
-        entries << entry.value(u"PreferenceSpecifiers"_qs).toList();
-        for (const QString &key : {u"Condition"_qs, u"Selector"_qs, u"OnValueChanged"_qs}) {
+        entries << entry.value(u"PreferenceSpecifiers"_s).toList();
+        for (const QString &key : {u"Condition"_s, u"Selector"_s, u"OnValueChanged"_s}) {
             const QString method = entry.value(key).toString();
             EXPECT_TRUE(method.isEmpty() || helper->knowsMethod(method)) << qPrintable(method);
         }
@@ -109,8 +109,8 @@ TEST_F(SettingsHelperTest, KnowsEverythingThatTheSettingsName) {
             if (value.toString().startsWith(u"@selector:"))
                 EXPECT_TRUE(helper->knowsMethod(value.toString().mid(10))) << qPrintable(value.toString());
         }
-        const QString screen = entry.value(u"Class"_qs).toString(),
-                      slider = entry.value(u"SliderClass"_qs).toString();
+        const QString screen = entry.value(u"Class"_s).toString(),
+                      slider = entry.value(u"SliderClass"_s).toString();
         EXPECT_TRUE(screen.isEmpty() || notBuiltYet.contains(screen) || KT_controllerWithIdentifier(screen))
             << qPrintable(screen);
         EXPECT_TRUE(slider.isEmpty() || ClassRegistry::shared().make<KTUISliderClass>(slider))
@@ -126,9 +126,9 @@ TEST_F(SettingsHelperTest, ResetsAllButWhereTheMemosAre) {
         kKTSettingsChangedNotification, [&](const Notification &notice) {
             keys = notice.userInfo.value(KTSettingsChangedNotificationKeyKeySet).toStringList();
         });
-    const auto pending = std::make_shared<QVariantMap>(QVariantMap{{u"DefaultStereo"_qs, true}});
-    helper->callMethod(u"resetSettings:"_qs, {nullptr, pending});
-    EXPECT_THAT(keys, ElementsAre(u"AlwaysDelete"_qs));
+    const auto pending = std::make_shared<QVariantMap>(QVariantMap{{u"DefaultStereo"_s, true}});
+    helper->callMethod(u"resetSettings:"_s, {nullptr, pending});
+    EXPECT_THAT(keys, ElementsAre(u"AlwaysDelete"_s));
     EXPECT_FALSE(UserDefaults::isAlwaysDeleteMemo());
     EXPECT_TRUE(UserDefaults::isUseiCloud());
     EXPECT_TRUE(pending->isEmpty());
@@ -137,14 +137,14 @@ TEST_F(SettingsHelperTest, ResetsAllButWhereTheMemosAre) {
 
 TEST_F(SettingsHelperTest, KeepsPortsWhereAProgramMayListen) {
     for (const auto &[given, port] : {std::pair(80, 1024), {8080, 8080}, {70000, 65535}}) {
-        const auto values = std::make_shared<QVariantMap>(QVariantMap{{u"HTTPPort"_qs, qint64(given)}});
-        helper->callMethod(u"correctPort"_qs, {nullptr, values});
-        EXPECT_EQ(values->value(u"HTTPPort"_qs), port);
+        const auto values = std::make_shared<QVariantMap>(QVariantMap{{u"HTTPPort"_s, qint64(given)}});
+        helper->callMethod(u"correctPort"_s, {nullptr, values});
+        EXPECT_EQ(values->value(u"HTTPPort"_s), port);
     }
 }
 
 TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
-    const auto memo = addMemo(u"Walk"_qs);
+    const auto memo = addMemo(u"Walk"_s);
     // The file says what the memo is.
     EXPECT_TRUE(memo->forceCommitToFile());
     const auto copyOf = [&](const QString &name) {
@@ -152,16 +152,16 @@ TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
         EXPECT_TRUE(QFile::copy(memo->currentURL().path(), copy));
         return addFile(Url::fromFilePath(copy, false));
     };
-    const auto same = copyOf(u"1.m4a"_qs), other = copyOf(u"2.m4a"_qs), marked = copyOf(u"3.m4a"_qs);
-    other->setTags(u"work"_qs);
-    marked->setTranscription(SVTranscription(QList<SVTranscriptionSegment>{{0, 0.1, u"Words"_qs}}));
-    addMemo(u"Sea"_qs, 880);
+    const auto same = copyOf(u"1.m4a"_s), other = copyOf(u"2.m4a"_s), marked = copyOf(u"3.m4a"_s);
+    other->setTags(u"work"_s);
+    marked->setTranscription(SVTranscription(QList<SVTranscriptionSegment>{{0, 0.1, u"Words"_s}}));
+    addMemo(u"Sea"_s, 880);
     finishWork();
     ASSERT_EQ(list->count(), 5);
 
-    helper->callMethod(u"cleanUpMemos"_qs);
+    helper->callMethod(u"cleanUpMemos"_s);
     ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
-    EXPECT_THAT(alerts, ElementsAre(u"1 memo removed"_qs));
+    EXPECT_THAT(alerts, ElementsAre(u"1 memo removed"_s));
     finishWork();
     EXPECT_EQ(list->count(), 4);
     EXPECT_NE(memo->isDeleted(), same->isDeleted());
@@ -169,21 +169,21 @@ TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
 }
 
 TEST_F(SettingsHelperTest, FindsFilesThatNoMemoHas) {
-    saveSound(MemoFolders::absoluteFilePathFor(u"Lost.m4a"_qs), tone({44100, 1}, 0.3, 440));
-    helper->callMethod(u"findLostMemos"_qs);
+    saveSound(MemoFolders::absoluteFilePathFor(u"Lost.m4a"_s), tone({44100, 1}, 0.3, 440));
+    helper->callMethod(u"findLostMemos"_s);
     ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
-    EXPECT_THAT(alerts, ElementsAre(u"1 memo found"_qs));
-    EXPECT_THAT(titles(), ElementsAre(u"Lost"_qs));
+    EXPECT_THAT(alerts, ElementsAre(u"1 memo found"_s));
+    EXPECT_THAT(titles(), ElementsAre(u"Lost"_s));
 }
 
 TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
-    for (const QString &title : {u"Walk"_qs, u"Sea"_qs})
+    for (const QString &title : {u"Walk"_s, u"Sea"_s})
         list->eraseAndRemoveRecording(addMemo(title));
-    const Url named = Url::fromFilePath(folder.filePath(u"voice-17.m4a"_qs), false);
+    const Url named = Url::fromFilePath(folder.filePath(u"voice-17.m4a"_s), false);
     saveSound(named.path(), tone({44100, 1}, 0.3, 440));
-    RecordingFile::recordingFileWithURL(named)->saveMetadata({{RecordingFileMetadataKeyTitle, u"Choir"_qs}});
+    RecordingFile::recordingFileWithURL(named)->saveMetadata({{RecordingFileMetadataKeyTitle, u"Choir"_s}});
     list->eraseAndRemoveRecording(addFile(named));
-    const QString picture = folder.filePath(u"Picture.png"_qs);
+    const QString picture = folder.filePath(u"Picture.png"_s);
     FileManager::defaultManager().writeFile("colours", picture);
     const auto trash = KTNSFileManagerTrash::defaultManager();
     ASSERT_TRUE(wait([&] { return trash->recentList()->count() == 3; }));
@@ -199,7 +199,7 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
         return names;
     };
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 4; }));
-    EXPECT_THAT(names(), UnorderedElementsAre(u"Walk"_qs, u"Sea"_qs, u"Choir"_qs, u"Picture"_qs));
+    EXPECT_THAT(names(), UnorderedElementsAre(u"Walk"_s, u"Sea"_s, u"Choir"_s, u"Picture"_s));
     EXPECT_TRUE(table->cellForRow({0, 0})->detailText().startsWith(u"Deleted for good on "));
     const auto check = [&](const QStringList &wanted) {
         for (int row = 0; row < table->numberOfRows(0); ++row) {
@@ -213,12 +213,12 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     const auto restore = items[0], remove = items[1], empty = screen->navigationItem()->rightItems()[0];
     EXPECT_FALSE(restore->isEnabled() || remove->isEnabled());
 
-    check({u"Walk"_qs, u"Picture"_qs});
+    check({u"Walk"_s, u"Picture"_s});
     restore->perform();
     restore->perform();
     // What can't be a memo stays.
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 3 && !alerts.isEmpty(); }));
-    EXPECT_THAT(titles(), ElementsAre(u"Walk"_qs));
+    EXPECT_THAT(titles(), ElementsAre(u"Walk"_s));
 
     const auto answer = [&] {
         settle();
@@ -228,11 +228,11 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
         settle();
     };
     table->deselectAll();
-    check({u"Sea"_qs});
+    check({u"Sea"_s});
     remove->perform();
     answer();
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 2; }));
-    EXPECT_THAT(names(), UnorderedElementsAre(u"Choir"_qs, u"Picture"_qs));
+    EXPECT_THAT(names(), UnorderedElementsAre(u"Choir"_s, u"Picture"_s));
     empty->perform();
     answer();
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 0; }));
@@ -243,9 +243,9 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
 TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     // Deleted later, with files of the same names.
     const auto deleteMemo = [&](double seconds) {
-        const auto memo = addMemo(u"Talk"_qs);
+        const auto memo = addMemo(u"Talk"_s);
         const Url part =
-            memo->currentURL().deletingLastPathComponent().appendingPathComponent(u"Talk 2.wav"_qs);
+            memo->currentURL().deletingLastPathComponent().appendingPathComponent(u"Talk 2.wav"_s);
         saveSound(part.path(), tone({44100, 1}, seconds, 880));
         memo->insertFileDescriptionAtPosition(0.3, std::make_shared<QString>(part.lastPathComponent()));
         memo->updateFileDescriptionAtIndex(1, seconds);
@@ -277,7 +277,7 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     const QList<SoundPart> parts = list->arrayCopy().front()->soundParts();
     ASSERT_EQ(parts.size(), 2);
     EXPECT_NEAR(RecordingFile::recordingFileWithURL(parts[1].file)
-                    ->loadAudioPropertiesAndReturnError()[u"duration"_qs]
+                    ->loadAudioPropertiesAndReturnError()[u"duration"_s]
                     .toDouble(),
         2, 0.05);
     EXPECT_EQ(trash->recentList()->count(), 4);
@@ -294,13 +294,13 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
 }
 
 TEST_F(SettingsHelperTest, AnotherMemoInTheTrashIsNoPartOfOneThatLacksAFileOfItsName) {
-    const auto other = addMemo(u"Talk 2"_qs);
+    const auto other = addMemo(u"Talk 2"_s);
     ASSERT_TRUE(other->forceCommitToFile());
     const auto name = std::make_shared<QString>(other->fileName());
     list->eraseAndRemoveRecording(other);
     finishWork();
     MainLoop::shared().advance(3600);
-    const auto memo = addMemo(u"Talk"_qs);
+    const auto memo = addMemo(u"Talk"_s);
     memo->insertFileDescriptionAtPosition(0.3, name);
     memo->updateFileDescriptionAtIndex(1, 0.3);
     ASSERT_TRUE(memo->commitSynchronously(true));
@@ -313,7 +313,7 @@ TEST_F(SettingsHelperTest, AnotherMemoInTheTrashIsNoPartOfOneThatLacksAFileOfIts
 
 TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
     const auto trash = KTNSFileManagerTrash::defaultManager();
-    const Url copy = trash->baseURL().appendingPathComponent(u"Talk.wav"_qs);
+    const Url copy = trash->baseURL().appendingPathComponent(u"Talk.wav"_s);
     saveSound(copy.path(), tone({44100, 1}, 2, 440));
     trash->registerItemAtFileURL(copy);
     const auto screen = make<TrashViewController>();
@@ -321,7 +321,7 @@ TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
     auto *table = screen->tableView();
     ASSERT_TRUE(wait([&] { return table->numberOfSections() == 2; }));
     EXPECT_EQ(table->numberOfRows(0), 0);
-    EXPECT_EQ(table->cellForRow({1, 0})->text(), u"Talk"_qs);
+    EXPECT_EQ(table->cellForRow({1, 0})->text(), u"Talk"_s);
 
     QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({1, 0}).center());
     settle();
@@ -341,15 +341,15 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
         settings->dismiss();
         settle();
     };
-    const auto memo = addMemo(u"Walk"_qs);
+    const auto memo = addMemo(u"Walk"_s);
     // Without a cloud, nothing moves, and the choice goes back.
     choose(true);
     ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
     EXPECT_FALSE(UserDefaults::isUseiCloud());
     EXPECT_FALSE(memo->isCurrentURLUbiquitous());
 
-    QDir().mkpath(folder.filePath(u"cloud/Documents"_qs));
-    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true)));
+    QDir().mkpath(folder.filePath(u"cloud/Documents"_s));
+    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_s), true)));
     choose(true);
     ASSERT_TRUE(wait([&] { return memo->isCurrentURLUbiquitous(); }));
     // Asked as soon as no memo is on its way.

@@ -27,7 +27,7 @@ SVTranscription transcriptOf(const QStringList &words) {
 QString linesOf(const SVTranscription &transcription) {
     QStringList lines;
     for (const auto &segment : transcription.segments())
-        lines << QStringLiteral("%1 %2").arg(segment.timestamp).arg(segment.substring);
+        lines << u"%1 %2"_s.arg(segment.timestamp).arg(segment.substring);
     return lines.join('|');
 }
 

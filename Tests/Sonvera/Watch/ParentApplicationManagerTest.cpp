@@ -19,20 +19,20 @@ namespace {
 class Screens : public QuietScreens {
 public:
     Recording::Pointer presentNewRecordingAndStartRecording(bool starts) override {
-        asked << u"new %1"_qs.arg(starts);
+        asked << u"new %1"_s.arg(starts);
         return nullptr;
     }
     void presentRecordingAndStartPlaying(const Recording::Pointer &memo, bool starts) override {
-        asked << u"play %1 %2"_qs.arg(memo->title()).arg(starts);
+        asked << u"play %1 %2"_s.arg(memo->title()).arg(starts);
     }
     void presentRecordingAndStartRecording(const Recording::Pointer &memo, bool starts) override {
-        asked << u"record %1 %2"_qs.arg(memo->title()).arg(starts);
+        asked << u"record %1 %2"_s.arg(memo->title()).arg(starts);
     }
     bool isRecordingControllerHidden() const override { return !isEditing; }
     bool isPresentedRecordingUnasked() const override { return isUnasked; }
     KTNSProgress::Pointer sendRecordingsToDefaultDestination(
         const QList<Recording::Pointer> &memos) override {
-        asked << u"send %1"_qs.arg(memos.first()->title());
+        asked << u"send %1"_s.arg(memos.first()->title());
         return nullptr;
     }
 
@@ -45,8 +45,8 @@ class Watch : public WatchSessionDelegate {
 public:
     void sessionDidReceiveMessage(const QVariantMap &message, const Reply &reply) override {
         const std::lock_guard lock(mutex);
-        if (message.value(u"cmd"_qs) == u"notifyTransfer"_qs)
-            acknowledged << message.value(u"param"_qs).toMap().value(u"name"_qs).toString();
+        if (message.value(u"cmd"_s) == u"notifyTransfer"_s)
+            acknowledged << message.value(u"param"_s).toMap().value(u"name"_s).toString();
         reply({});
     }
     void sessionDidReceiveApplicationContext(const QVariantMap &context) override {
@@ -55,7 +55,7 @@ public:
     }
     void sessionDidReceiveFile(const Url &file, const QVariantMap &metadata) override {
         const std::lock_guard lock(mutex);
-        tags << metadata.value(u"tag"_qs).toString();
+        tags << metadata.value(u"tag"_s).toString();
         files << file.lastPathComponent();
         received.append(FileManager::defaultManager().contentsOfFile(file.path()));
     }
@@ -97,9 +97,9 @@ protected:
 
     /// What the watch gets for a command.
     QVariantMap ask(const QString &command, const QVariant &parameters = {}) const {
-        QVariantMap message{{u"cmd"_qs, command}};
+        QVariantMap message{{u"cmd"_s, command}};
         if (parameters.isValid())
-            message.insert(u"param"_qs, parameters);
+            message.insert(u"param"_s, parameters);
         std::optional<QVariantMap> answer;
         std::mutex mutex;
         watch->sendMessage(
@@ -110,7 +110,7 @@ protected:
             },
             [&](const Error &error) {
                 const std::lock_guard lock(mutex);
-                answer = {{u"failed"_qs, error.localizedDescription()}};
+                answer = {{u"failed"_s, error.localizedDescription()}};
             });
         EXPECT_TRUE(wait([&] {
             const std::lock_guard lock(mutex);
@@ -121,8 +121,8 @@ protected:
     }
     QVariant askFor(const QString &command, const QVariant &parameters = {}) const {
         const QVariantMap answer = ask(command, parameters);
-        EXPECT_TRUE(answer.contains(u"param"_qs)) << testing::PrintToString(answer);
-        return answer.value(u"param"_qs);
+        EXPECT_TRUE(answer.contains(u"param"_s)) << testing::PrintToString(answer);
+        return answer.value(u"param"_s);
     }
 
     const std::shared_ptr<Screens> screens = std::make_shared<Screens>();
@@ -132,56 +132,56 @@ protected:
 } // namespace
 
 TEST_F(ParentApplicationManagerTest, OpensWhatTheWatchAsksFor) {
-    const auto first = newMemo(u"1"_qs), second = newMemo(u"2"_qs);
+    const auto first = newMemo(u"1"_s), second = newMemo(u"2"_s);
     load(first, RecordingAudioManager::PlayingMode);
     const struct {
         QString name;
         bool asksToEdit, isEditing, isUnasked;
         QString shown;
     } cases[] = {
-        {second->fileName(), false, false, false, u"play 2 1"_qs},
-        {second->fileName(), true, true, false, u"record 2 1"_qs},
+        {second->fileName(), false, false, false, u"play 2 1"_s},
+        {second->fileName(), true, true, false, u"record 2 1"_s},
         {first->fileName(), false, false, false, {}},
-        {first->fileName(), false, false, true, u"play 1 1"_qs},
-        {first->fileName(), false, true, false, u"play 1 1"_qs},
+        {first->fileName(), false, false, true, u"play 1 1"_s},
+        {first->fileName(), false, true, false, u"play 1 1"_s},
         {first->fileName(), true, true, false, {}},
-        {first->fileName(), true, false, false, u"record 1 1"_qs},
-        {u"none"_qs, false, false, false, {}},
-        {{}, true, false, false, u"new 1"_qs},
+        {first->fileName(), true, false, false, u"record 1 1"_s},
+        {u"none"_s, false, false, false, {}},
+        {{}, true, false, false, u"new 1"_s},
     };
     for (const auto &[name, asksToEdit, isEditing, isUnasked, shown] : cases) {
         screens->asked.clear();
         screens->isEditing = isEditing;
         screens->isUnasked = isUnasked;
-        const QVariantMap state{{u"start"_qs, false}, {u"editing"_qs, isEditing}};
-        EXPECT_EQ(askFor(u"open"_qs, QVariantMap{{u"name"_qs, name}, {u"editing"_qs, asksToEdit}}), state);
+        const QVariantMap state{{u"start"_s, false}, {u"editing"_s, isEditing}};
+        EXPECT_EQ(askFor(u"open"_s, QVariantMap{{u"name"_s, name}, {u"editing"_s, asksToEdit}}), state);
         EXPECT_EQ(screens->asked.join(u','), shown) << qPrintable(name) << asksToEdit << isEditing;
     }
-    EXPECT_EQ(askFor(u"status"_qs),
-        (QVariantMap{{u"name"_qs, first->fileName()}, {u"start"_qs, false}, {u"editing"_qs, false}}));
+    EXPECT_EQ(askFor(u"status"_s),
+        (QVariantMap{{u"name"_s, first->fileName()}, {u"start"_s, false}, {u"editing"_s, false}}));
 }
 
 TEST_F(ParentApplicationManagerTest, DescribesMemosAndRefusesOthers) {
     const auto memo = newMemo();
     memo->setDuration(2.5);
-    const QVariantMap described{{u"title"_qs, u"Memo"_qs}, {u"id"_qs, memo->uid()},
-        {u"date"_qs, QVariant::fromValue(*memo->date())}, {u"duration"_qs, 2.5}};
+    const QVariantMap described{{u"title"_s, u"Memo"_s}, {u"id"_s, memo->uid()},
+        {u"date"_s, QVariant::fromValue(*memo->date())}, {u"duration"_s, 2.5}};
     const struct {
         QVariantMap parameters;
         QString error;
     } cases[] = {
-        {{{u"id"_qs, memo->uid()}, {u"name"_qs, u"other"_qs}}, {}},
-        {{{u"name"_qs, memo->fileName()}, {u"duration"_qs, 2.5}}, {}},
-        {{{u"name"_qs, memo->fileName()}, {u"duration"_qs, 2.500001}}, u"No memo found for duration"_qs},
-        {{{u"id"_qs, u"other"_qs}, {u"name"_qs, memo->fileName()}}, u"No memo found for identifier"_qs},
-        {{{u"name"_qs, u"other"_qs}}, u"No memo found for file name"_qs},
-        {{{u"duration"_qs, 2.5}}, u"No identifier nor file name"_qs},
+        {{{u"id"_s, memo->uid()}, {u"name"_s, u"other"_s}}, {}},
+        {{{u"name"_s, memo->fileName()}, {u"duration"_s, 2.5}}, {}},
+        {{{u"name"_s, memo->fileName()}, {u"duration"_s, 2.500001}}, u"No memo found for duration"_s},
+        {{{u"id"_s, u"other"_s}, {u"name"_s, memo->fileName()}}, u"No memo found for identifier"_s},
+        {{{u"name"_s, u"other"_s}}, u"No memo found for file name"_s},
+        {{{u"duration"_s, 2.5}}, u"No identifier nor file name"_s},
     };
     for (const auto &[parameters, error] : cases)
-        EXPECT_EQ(ask(u"info"_qs, parameters),
-            (error.isEmpty() ? QVariantMap{{u"param"_qs, described}} : QVariantMap{{u"error"_qs, error}}));
-    EXPECT_EQ(ask(u"delete"_qs), (QVariantMap{{u"error"_qs, u"Command not found"_qs}}));
-    EXPECT_EQ(ask(u"notifyTransfer"_qs), QVariantMap());
+        EXPECT_EQ(ask(u"info"_s, parameters),
+            (error.isEmpty() ? QVariantMap{{u"param"_s, described}} : QVariantMap{{u"error"_s, error}}));
+    EXPECT_EQ(ask(u"delete"_s), (QVariantMap{{u"error"_s, u"Command not found"_s}}));
+    EXPECT_EQ(ask(u"notifyTransfer"_s), QVariantMap());
 }
 
 TEST_F(ParentApplicationManagerTest, AMarkerGoesWhereTheMemoWasThen) {
@@ -193,16 +193,16 @@ TEST_F(ParentApplicationManagerTest, AMarkerGoesWhereTheMemoWasThen) {
     const auto mark = [&](const QVariant &secondsAgo) {
         QVariantMap parameters;
         if (secondsAgo.isValid())
-            parameters.insert(u"date"_qs, Date::now().secondsSince2001() - secondsAgo.toDouble());
+            parameters.insert(u"date"_s, Date::now().secondsSince2001() - secondsAgo.toDouble());
         const auto former = memo->bookmarks()->bookmarks();
-        EXPECT_EQ(ask(u"addMarker"_qs, parameters), QVariantMap());
+        EXPECT_EQ(ask(u"addMarker"_s, parameters), QVariantMap());
         for (const auto &bookmark : memo->bookmarks()->bookmarks())
             if (!former.contains(bookmark))
                 return bookmark->position();
         return -1.0;
     };
     EXPECT_NEAR(mark(3), 6, 0.01) << "nothing plays";
-    EXPECT_EQ(ask(u"togglePlayRecordPause"_qs), QVariantMap());
+    EXPECT_EQ(ask(u"togglePlayRecordPause"_s), QVariantMap());
     ASSERT_TRUE(coordinator->isRunning());
     EXPECT_NEAR(mark(3), 3, 0.1);
     EXPECT_NEAR(mark({}), 6, 0.1);
@@ -213,13 +213,13 @@ TEST_F(ParentApplicationManagerTest, AMarkerGoesWhereTheMemoWasThen) {
     EXPECT_NEAR(center->position(), 1, 0.1);
     advance(2);
     EXPECT_NEAR(center->position(), coordinator->position(), 0.2);
-    EXPECT_EQ(ask(u"togglePlayRecordPause"_qs), QVariantMap());
+    EXPECT_EQ(ask(u"togglePlayRecordPause"_s), QVariantMap());
     EXPECT_FALSE(coordinator->isRunning());
 }
 
 // The same class asks at the other end.
 TEST_F(ParentApplicationManagerTest, RequestsAnswerWhatTheOtherSideSays) {
-    const auto first = newMemo(u"1"_qs), second = newMemo(u"2"_qs);
+    const auto first = newMemo(u"1"_s), second = newMemo(u"2"_s);
     list->setRecordingsSortingType(1);
     load(first, RecordingAudioManager::PlayingMode);
     const auto other = make<ParentApplicationManager>(watch);
@@ -235,30 +235,30 @@ TEST_F(ParentApplicationManagerTest, RequestsAnswerWhatTheOtherSideSays) {
     using Memo = const Recording::Pointer &;
     const std::function<void()> requests[] = {
         [&] {
-            other->sendOpenMemo(second, false, [&](bool, bool, Error error) { tell(u"open"_qs, {}, error); });
+            other->sendOpenMemo(second, false, [&](bool, bool, Error error) { tell(u"open"_s, {}, error); });
         },
         [&] {
             other->sendStatusRequestWithReply(
-                [&](Memo memo, bool, bool, Error error) { tell(u"status"_qs, memo, error); });
+                [&](Memo memo, bool, bool, Error error) { tell(u"status"_s, memo, error); });
         },
         [&] {
             other->sendNextTrackRequestWithReply(
-                [&](Memo memo, Error error) { tell(u"next"_qs, memo, error); });
+                [&](Memo memo, Error error) { tell(u"next"_s, memo, error); });
         },
         [&] {
             other->sendPreviousTrackRequestWithReply(
-                [&](Memo memo, Error error) { tell(u"previous"_qs, memo, error); });
+                [&](Memo memo, Error error) { tell(u"previous"_s, memo, error); });
         },
-        [&] { other->sendAddMarkerWithOffset(0, [&](Error error) { tell(u"mark"_qs, {}, error); }); },
+        [&] { other->sendAddMarkerWithOffset(0, [&](Error error) { tell(u"mark"_s, {}, error); }); },
         [&] {
             other->sendInfoRequestWithIdentifier(
-                second->uid(), {}, {}, [&](Memo memo, Error error) { tell(u"info"_qs, memo, error); });
+                second->uid(), {}, {}, [&](Memo memo, Error error) { tell(u"info"_s, memo, error); });
         },
         [&] {
             other->sendInfoRequestWithIdentifier(
-                {}, u"x"_qs, {}, [&](Memo memo, Error error) { tell(u"info"_qs, memo, error); });
+                {}, u"x"_s, {}, [&](Memo memo, Error error) { tell(u"info"_s, memo, error); });
         },
-        [&] { other->sendCommand(u"delete"_qs, {}, [&](Error error) { tell(u"delete"_qs, {}, error); }); },
+        [&] { other->sendCommand(u"delete"_s, {}, [&](Error error) { tell(u"delete"_s, {}, error); }); },
     };
     for (const auto &request : requests) {
         const qsizetype count = told.size();
@@ -266,9 +266,9 @@ TEST_F(ParentApplicationManagerTest, RequestsAnswerWhatTheOtherSideSays) {
         ASSERT_TRUE(wait([&] { return told.size() > count; }));
     }
     EXPECT_EQ(
-        told, (QStringList{u"open:"_qs, u"status:1"_qs, u"next:2"_qs, u"previous:1"_qs, u"mark:"_qs,
-                  u"info:2"_qs, u"info: No memo found for file name"_qs, u"delete: Command not found"_qs}));
-    EXPECT_EQ(screens->asked, QStringList(u"play 2 1"_qs));
+        told, (QStringList{u"open:"_s, u"status:1"_s, u"next:2"_s, u"previous:1"_s, u"mark:"_s, u"info:2"_s,
+                  u"info: No memo found for file name"_s, u"delete: Command not found"_s}));
+    EXPECT_EQ(screens->asked, QStringList(u"play 2 1"_s));
 
     // Nothing that didn't happen looks as if it had.
     told.clear();
@@ -278,30 +278,30 @@ TEST_F(ParentApplicationManagerTest, RequestsAnswerWhatTheOtherSideSays) {
     EXPECT_EQ(told.size(), qsizetype(std::size(requests)));
     const auto reason = ::Error::url(UrlError::CannotConnectToHost).localizedDescription();
     for (const QString &answer : std::as_const(told))
-        EXPECT_TRUE(answer.endsWith(u": "_qs + reason)) << qPrintable(answer);
+        EXPECT_TRUE(answer.endsWith(u": "_s + reason)) << qPrintable(answer);
 }
 
 TEST_F(ParentApplicationManagerTest, KeepsTheSettingsOfBothSidesAlike) {
-    UserDefaults::setDefaultRecordingTitle(u"$d"_qs);
+    UserDefaults::setDefaultRecordingTitle(u"$d"_s);
     UserDefaults::setDefaultRecordingQuality(2);
     const QVariantMap context{
-        {u"settings"_qs, QVariantMap{{u"DefaultRecordingTitle"_qs, u"$d"_qs}, {u"defaultQuality"_qs, 2}}}};
-    manager->sendSettingsUpdateForModifiedKeys(QSet<QString>{u"SpeedSlider"_qs});
+        {u"settings"_s, QVariantMap{{u"DefaultRecordingTitle"_s, u"$d"_s}, {u"defaultQuality"_s, 2}}}};
+    manager->sendSettingsUpdateForModifiedKeys(QSet<QString>{u"SpeedSlider"_s});
     EXPECT_EQ(phone->applicationContext(), QVariantMap());
-    manager->sendSettingsUpdateForModifiedKeys(QSet<QString>{u"SpeedSlider"_qs, u"defaultQuality"_qs});
+    manager->sendSettingsUpdateForModifiedKeys(QSet<QString>{u"SpeedSlider"_s, u"defaultQuality"_s});
     EXPECT_EQ(phone->applicationContext(), context);
     EXPECT_TRUE(wait([&] { return application->get(&Watch::contexts).size() == 1; }));
     EXPECT_EQ(application->get(&Watch::contexts).last(), context);
 
     UserDefaults::setWebDAVServerRequiresAuthentication(true);
-    UserDefaults::setDefaultSendServerDescription(u"mailto:me@example.org"_qs);
-    const QVariantMap settings{{u"defaultQuality"_qs, 3}, {u"HTTPAuthReq"_qs, false},
-        {u"DefaultSendServer"_qs, u"mailto:you@example.org"_qs}, {u"ApplicationLockCode"_qs, u""_qs}};
-    EXPECT_TRUE(watch->updateApplicationContext({{u"settings"_qs, settings}}));
+    UserDefaults::setDefaultSendServerDescription(u"mailto:me@example.org"_s);
+    const QVariantMap settings{{u"defaultQuality"_s, 3}, {u"HTTPAuthReq"_s, false},
+        {u"DefaultSendServer"_s, u"mailto:you@example.org"_s}, {u"ApplicationLockCode"_s, u""_s}};
+    EXPECT_TRUE(watch->updateApplicationContext({{u"settings"_s, settings}}));
     EXPECT_TRUE(wait([] { return UserDefaults::defaultRecordingQuality() == 3; }));
     EXPECT_TRUE(UserDefaults::isWebDAVServerRequiresAuthentication());
     EXPECT_EQ(UserDefaults::defaultSendServerDescription(), u"mailto:me@example.org");
-    EXPECT_FALSE(UserDefaults::standardUserDefaults().contains(u"ApplicationLockCode"_qs));
+    EXPECT_FALSE(UserDefaults::standardUserDefaults().contains(u"ApplicationLockCode"_s));
     UserDefaults::setDefaultSendServerDescription({});
 }
 
@@ -322,19 +322,19 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
         QStringList names;
         while (files.hasNext()) {
             files.next();
-            names << u"%1 %2"_qs.arg(files.fileName()).arg(files.fileInfo().size());
+            names << u"%1 %2"_s.arg(files.fileName()).arg(files.fileInfo().size());
         }
         return names;
     };
-    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_qs);
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_s);
     const qint64 count = UserDefaults::createdRecordingsCount();
-    const auto damaged = folder.filePath(u"Damaged.wav"_qs), sound = folder.filePath(u"On the way.wav"_qs);
+    const auto damaged = folder.filePath(u"Damaged.wav"_s), sound = folder.filePath(u"On the way.wav"_s);
     ASSERT_TRUE(FileManager::defaultManager().writeFile(QByteArray(5000, 'x'), damaged));
     saveSound(sound, tone({16000, 1}, 2, 440));
 
     watch->transferFile(Url::fromFilePath(damaged, false), {});
     ASSERT_TRUE(wait([&] { return alertCount() == 1; }));
-    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_qs));
+    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_s));
     {
         const FailingFileWrites fullDisk(1);
         watch->transferFile(Url::fromFilePath(sound, false), {});
@@ -342,24 +342,24 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
     }
     EXPECT_EQ(list->count(), 0);
     EXPECT_EQ(UserDefaults::createdRecordingsCount(), count);
-    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_qs)) << "the watch still has the other one";
+    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_s)) << "the watch still has the other one";
 
-    UserDefaults::setDefaultSendServerDescription(u"mailto:me@example.org"_qs);
+    UserDefaults::setDefaultSendServerDescription(u"mailto:me@example.org"_s);
     watch->transferFile(Url::fromFilePath(sound, false), {});
     ASSERT_TRUE(wait([&] { return !application->get(&Watch::acknowledged).isEmpty(); }));
-    EXPECT_EQ(application->get(&Watch::acknowledged), QStringList(u"On the way.wav"_qs));
+    EXPECT_EQ(application->get(&Watch::acknowledged), QStringList(u"On the way.wav"_s));
     ASSERT_EQ(list->count(), 1);
     const auto memo = list->recordingAtIndex(0);
     EXPECT_EQ(memo->title(), u"On the way");
     EXPECT_NEAR(memo->duration(), 2, 0.01);
     EXPECT_NEAR(memo->reminderDate()->secondsSinceNow(), 3600, 10);
     EXPECT_EQ(UserDefaults::createdRecordingsCount(), count + 1);
-    EXPECT_TRUE(wait([&] { return screens->asked == QStringList(u"send On the way"_qs); }));
+    EXPECT_TRUE(wait([&] { return screens->asked == QStringList(u"send On the way"_s); }));
 
     // What an earlier run couldn't take in is tried again.
-    const QString left = ParentApplicationManager::inboxURL().path() + u"/1/Left.wav"_qs;
+    const QString left = ParentApplicationManager::inboxURL().path() + u"/1/Left.wav"_s;
     ASSERT_TRUE(FileManager::defaultManager().createFolder(left, true));
-    ASSERT_TRUE(QFile::copy(sound, left + u"/Left.wav"_qs));
+    ASSERT_TRUE(QFile::copy(sound, left + u"/Left.wav"_s));
     list->closeDatabase();
     manager->importInbox();
     ASSERT_TRUE(list->openDatabase());
@@ -370,11 +370,11 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
     finishWork();
     EXPECT_EQ(application->get(&Watch::acknowledged).size(), 1);
     phone->setReachable(true);
-    askFor(u"sync"_qs);
+    askFor(u"sync"_s);
     ASSERT_TRUE(wait([&] { return application->get(&Watch::acknowledged).size() == 2; }));
     EXPECT_EQ(application->get(&Watch::acknowledged).last(), u"Left.wav");
     EXPECT_TRUE(wait([&] { return !QDir(left).exists(); }));
-    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_qs));
+    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_s));
     EXPECT_EQ(alertCount(), 2);
     UserDefaults::setDefaultSendServerDescription({});
     UserDefaults::setDefaultRecordingReminderDescription({});
@@ -383,32 +383,32 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
 TEST_F(ParentApplicationManagerTest, SendsTheDatabaseOnceForEachOfItsStates) {
     const auto memo = newMemo();
     ASSERT_TRUE(memo->commitRow());
-    EXPECT_EQ(askFor(u"sync"_qs), true);
+    EXPECT_EQ(askFor(u"sync"_s), true);
     ASSERT_TRUE(wait([&] { return application->get(&Watch::tags).size() == 1; }));
-    EXPECT_EQ(application->get(&Watch::files), QStringList(u"recordingsdb.sql"_qs));
+    EXPECT_EQ(application->get(&Watch::files), QStringList(u"recordingsdb.sql"_s));
     const QString tag = application->get(&Watch::tags).first();
-    EXPECT_EQ(askFor(u"sync"_qs, tag), false);
-    memo->setTitle(u"Other"_qs);
+    EXPECT_EQ(askFor(u"sync"_s, tag), false);
+    memo->setTitle(u"Other"_s);
     ASSERT_TRUE(memo->commitRow());
     // A memo's file on its way isn't held up, nor taken back.
     watch->setReachable(false);
     phone->setReachable(false);
-    const QString path = folder.filePath(u"Memo.wav"_qs);
+    const QString path = folder.filePath(u"Memo.wav"_s);
     saveSound(path, tone({16000, 1}, 1, 440));
     ASSERT_TRUE(manager->transferFile(Url::fromFilePath(path, false)));
     for (int i = 0; i < 2; ++i) {
         std::optional<QVariantMap> answer;
         manager->executeFileSyncCommand(
-            {{u"param"_qs, tag}}, [&](const QVariantMap &reply) { answer = reply; });
+            {{u"param"_s, tag}}, [&](const QVariantMap &reply) { answer = reply; });
         ASSERT_TRUE(wait([&] { return answer.has_value(); }));
-        EXPECT_EQ(*answer, (QVariantMap{{u"param"_qs, true}}));
+        EXPECT_EQ(*answer, (QVariantMap{{u"param"_s, true}}));
     }
     phone->setReachable(true);
     watch->setReachable(true);
     ASSERT_TRUE(wait([&] { return application->get(&Watch::files).size() == 3; }));
-    EXPECT_EQ(application->get(&Watch::files).mid(1), (QStringList{u"Memo.wav"_qs, u"recordingsdb.sql"_qs}));
+    EXPECT_EQ(application->get(&Watch::files).mid(1), (QStringList{u"Memo.wav"_s, u"recordingsdb.sql"_s}));
     EXPECT_NE(application->get(&Watch::tags).last(), tag);
-    const QString copy = folder.filePath(u"copy.sql"_qs);
+    const QString copy = folder.filePath(u"copy.sql"_s);
     ASSERT_TRUE(FileManager::defaultManager().writeFile(application->get(&Watch::received).last(), copy));
     const auto rows = RecordingDatabase::open(copy)->rows(false);
     ASSERT_EQ(rows.size(), 1);
@@ -431,11 +431,11 @@ TEST_F(ParentApplicationManagerTest, AMemoGoesOnlyWhenItHasArrived) {
         EXPECT_TRUE(manager->transferFile(memo));
         return memo;
     };
-    const Url cancelled = send(u"Cancelled.wav"_qs), failed = send(u"Failed.wav"_qs),
-              arrived = send(u"Arrived.wav"_qs);
+    const Url cancelled = send(u"Cancelled.wav"_s), failed = send(u"Failed.wav"_s),
+              arrived = send(u"Arrived.wav"_s);
     Error error;
     EXPECT_FALSE(manager->transferFile(
-        cancelled.deletingLastPathComponent().appendingPathComponent(u"none"_qs), &error));
+        cancelled.deletingLastPathComponent().appendingPathComponent(u"none"_s), &error));
     EXPECT_TRUE(error);
     EXPECT_EQ(UserDefaults::watchFileTransfersCount(), 3);
     manager->cancelFileTransfer(cancelled);
@@ -448,12 +448,12 @@ TEST_F(ParentApplicationManagerTest, AMemoGoesOnlyWhenItHasArrived) {
     EXPECT_TRUE(KT_fileExistsAtURL(cancelled) && KT_fileExistsAtURL(failed));
     EXPECT_FALSE(KT_fileExistsAtURL(arrived));
     manager->removeFileTransferObserver(observer);
-    send(u"Other.wav"_qs);
+    send(u"Other.wav"_s);
     manager->cancelAllFileTransfers();
     EXPECT_EQ(UserDefaults::watchFileTransfersCount(), 0);
     EXPECT_TRUE(phone->outstandingFileTransfers().isEmpty());
     EXPECT_EQ(changes, 6);
     // The list has noticed them, too.
-    EXPECT_TRUE(wait([&] { return list->count() == 3 && !list->recordingForFileName(u"Arrived.wav"_qs); }));
+    EXPECT_TRUE(wait([&] { return list->count() == 3 && !list->recordingForFileName(u"Arrived.wav"_s); }));
     finishMemoWork();
 }

@@ -25,11 +25,11 @@ namespace {
 constexpr const char *folderVariable = "WATCH_APPLICATION_FOLDER";
 
 QString homeIn(const QString &folder) {
-    return folder + u"/home"_qs;
+    return folder + u"/home"_s;
 }
 
 SocketWatchSession::Pointer sessionIn(const QString &folder, SocketWatchSession::End end) {
-    return make<SocketWatchSession>(folder + u"/watch"_qs, end);
+    return make<SocketWatchSession>(folder + u"/watch"_s, end);
 }
 
 bool wait(const std::function<bool()> &condition) {
@@ -68,20 +68,20 @@ public:
         if (sync->processSharedObjectSyncWatchMessage(message, reply))
             return;
         const std::lock_guard lock(mutex);
-        m_acknowledged << message.value(u"param"_qs).toMap().value(u"name"_qs).toString();
+        m_acknowledged << message.value(u"param"_s).toMap().value(u"name"_s).toString();
         reply({});
     }
     void sessionDidReceiveFile(const Url &file, const QVariantMap &metadata) override {
         const std::lock_guard lock(mutex);
-        if (!metadata.contains(u"tag"_qs))
+        if (!metadata.contains(u"tag"_s))
             return;
-        const QString copy = file.path() + u".copy"_qs;
+        const QString copy = file.path() + u".copy"_s;
         EXPECT_TRUE(FileManager::defaultManager().copyItem(file.path(), copy));
         // Every row with the one that is saved in the same step.
         databases << QString::fromUtf8(
-            outputOf(u"sqlite3"_qs,
+            outputOf(u"sqlite3"_s,
                 {copy,
-                    u"PRAGMA integrity_check; SELECT count(*) FROM recordings WHERE pk NOT IN (SELECT pk FROM files)"_qs}))
+                    u"PRAGMA integrity_check; SELECT count(*) FROM recordings WHERE pk NOT IN (SELECT pk FROM files)"_s}))
                          .simplified();
     }
     QStringList acknowledged() const {
@@ -90,18 +90,18 @@ public:
     }
 
     QVariantMap ask(const QString &command, const QVariant &parameters = {}) const {
-        QVariantMap message{{u"cmd"_qs, command}};
+        QVariantMap message{{u"cmd"_s, command}};
         if (parameters.isValid())
-            message.insert(u"param"_qs, parameters);
+            message.insert(u"param"_s, parameters);
         const auto answer = std::make_shared<std::optional<QVariantMap>>();
         const auto take = [answer](const QVariantMap &reply) {
             MainLoop::shared().post([answer, reply] { *answer = reply; });
         };
         session->sendMessage(message, take, [take](const Error &error) {
-            take({{u"failed"_qs, error.localizedDescription()}});
+            take({{u"failed"_s, error.localizedDescription()}});
         });
         EXPECT_TRUE(wait([&] { return answer->has_value(); }));
-        return answer->value_or(QVariantMap()).value(u"param"_qs).toMap();
+        return answer->value_or(QVariantMap()).value(u"param"_s).toMap();
     }
     void send(const QString &path) const { session->transferFile(Url::fromFilePath(path, false), {}); }
 
@@ -123,13 +123,13 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
     const bool isSmall = ::mount("none", home.toUtf8().constData(), "tmpfs", 0, "size=32m") == 0;
     const auto unmount = qScopeGuard([&] { ::umount2(home.toUtf8().constData(), MNT_DETACH); });
     PulseServer sound;
-    sound.start({u"module-sine sink=null"_qs});
+    sound.start({u"module-sine sink=null"_s});
     qputenv("PULSE_SERVER", sound.address());
     qputenv(folderVariable, folder.path().toUtf8());
     QProcess program;
     program.setProcessChannelMode(QProcess::ForwardedChannels);
-    program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
-        {u"--gtest_also_run_disabled_tests"_qs, u"--gtest_filter=*.DISABLED_IsLinkedWithTheProgram"_qs});
+    program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
+        {u"--gtest_also_run_disabled_tests"_s, u"--gtest_filter=*.DISABLED_IsLinkedWithTheProgram"_s});
     const auto end = qScopeGuard([&] {
         program.kill();
         program.waitForFinished(-1);
@@ -143,35 +143,35 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
     const auto playing = KTMPSharedNowPlayingInfoCenter::defaultCenter();
 
     // A recording of the watch's own.
-    const QString path = folder.filePath(u"On the way.wav"_qs);
+    const QString path = folder.filePath(u"On the way.wav"_s);
     saveSound(path, tone({16000, 1}, 30, 440));
     watch->send(path);
-    ASSERT_TRUE(wait([&] { return watch->acknowledged() == QStringList(u"On the way.wav"_qs); }));
+    ASSERT_TRUE(wait([&] { return watch->acknowledged() == QStringList(u"On the way.wav"_s); }));
 
-    const QVariantMap begun{{u"start"_qs, true}, {u"editing"_qs, false}};
-    EXPECT_EQ(watch->ask(u"open"_qs, QVariantMap{{u"name"_qs, u"On the way.wav"_qs}}), begun);
+    const QVariantMap begun{{u"start"_s, true}, {u"editing"_s, false}};
+    EXPECT_EQ(watch->ask(u"open"_s, QVariantMap{{u"name"_s, u"On the way.wav"_s}}), begun);
     ASSERT_TRUE(wait([&] { return playing->rate() == 1 && playing->position() > 5; }));
     EXPECT_EQ(playing->title(), u"On the way");
     // Nobody has told of the position since it began.
     const auto pause = [&] {
         const double clockTime = playing->clockTime(), position = playing->initialPosition();
-        watch->ask(u"togglePlayRecordPause"_qs);
+        watch->ask(u"togglePlayRecordPause"_s);
         ASSERT_TRUE(wait([&] { return playing->rate() == 0; }));
         EXPECT_NEAR(playing->position(), position + playing->clockTime() - clockTime, 0.3)
             << qPrintable(playing->title());
     };
     pause();
-    watch->ask(u"togglePlayRecordPause"_qs);
+    watch->ask(u"togglePlayRecordPause"_s);
     ASSERT_TRUE(wait([&] { return playing->rate() == 1; }));
     const double marked = playing->position() - 2;
-    watch->ask(u"addMarker"_qs, QVariantMap{{u"date"_qs, Date::now().secondsSince2001() - 2}});
-    watch->ask(u"previous"_qs);
+    watch->ask(u"addMarker"_s, QVariantMap{{u"date"_s, Date::now().secondsSince2001() - 2}});
+    watch->ask(u"previous"_s);
     EXPECT_TRUE(wait([&] { return std::abs(playing->initialPosition() - marked) < 0.5; }));
     pause();
 
     // A new memo.
-    EXPECT_EQ(watch->ask(u"open"_qs, QVariantMap{{u"editing"_qs, true}}),
-        (QVariantMap{{u"start"_qs, true}, {u"editing"_qs, true}}));
+    EXPECT_EQ(watch->ask(u"open"_s, QVariantMap{{u"editing"_s, true}}),
+        (QVariantMap{{u"start"_s, true}, {u"editing"_s, true}}));
     ASSERT_TRUE(wait([&] {
         return playing->type() == KTMPSharedNowPlayingTypeRecording && playing->rate() == 1 &&
                playing->position() > 5;
@@ -183,30 +183,30 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
     // The database, while others are taken in.
     constexpr int others = 20;
     for (int i = 0; i < others; ++i) {
-        const QString other = folder.filePath(u"%1.wav"_qs.arg(i));
+        const QString other = folder.filePath(u"%1.wav"_s.arg(i));
         saveSound(other, tone({16000, 1}, 1, 440));
         watch->send(other);
-        watch->ask(u"sync"_qs);
+        watch->ask(u"sync"_s);
     }
     ASSERT_TRUE(wait([&] { return watch->acknowledged().size() == 1 + others; }));
     {
         const std::lock_guard lock(watch->mutex);
         EXPECT_GT(watch->databases.size(), 1);
-        EXPECT_EQ(watch->databases.count(u"ok 0"_qs), watch->databases.size());
+        EXPECT_EQ(watch->databases.count(u"ok 0"_s), watch->databases.size());
     }
 
     if (!isSmall)
         GTEST_SKIP() << "No right to mount a disk that is full";
-    QFile filler(home + u"/filler"_qs);
+    QFile filler(home + u"/filler"_s);
     ASSERT_TRUE(filler.open(QFile::WriteOnly | QFile::Unbuffered));
     while (filler.write(QByteArray(4096, 'x')) == 4096) {
     }
     watch->send(path);
     ASSERT_TRUE(wait([&] { return watch->session->outstandingFileTransfers().isEmpty(); }));
-    EXPECT_FALSE(watch->ask(u"status"_qs).isEmpty());
+    EXPECT_FALSE(watch->ask(u"status"_s).isEmpty());
     EXPECT_EQ(watch->acknowledged().size(), 1 + others);
     filler.remove();
     watch->send(path);
     EXPECT_TRUE(wait([&] { return watch->acknowledged().size() == 2 + others; }));
-    EXPECT_EQ(QDir(home + u"/Documents"_qs).entryList({u"On the way*.wav"_qs}).size(), 2);
+    EXPECT_EQ(QDir(home + u"/Documents"_s).entryList({u"On the way*.wav"_s}).size(), 2);
 }

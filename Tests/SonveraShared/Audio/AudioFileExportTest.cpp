@@ -320,7 +320,7 @@ TEST_F(AudioFileExportTest, TellsAtOnceWhatIsTooLongForAWavFile) {
             return -1;
         }
     } source;
-    const QString path = folder.filePath(u"long.wav"_qs);
+    const QString path = folder.filePath(u"long.wav"_s);
     Error error;
     EXPECT_FALSE(exportSound(
         source, path, {.type = Type::Wav, .format = source.format()}, *KTNSProgress::progress(), &error));

@@ -27,7 +27,7 @@ protected:
                 [this, name](const Notification &notice) {
                     // Others may have the manager meanwhile.
                     std::thread([&] { manager->isActive(); }).join();
-                    told << name.sliced(19) + (notice.userInfo.isEmpty() ? u""_qs : u"!"_qs);
+                    told << name.sliced(19) + (notice.userInfo.isEmpty() ? u""_s : u"!"_s);
                 },
                 manager));
     }
@@ -74,7 +74,7 @@ TEST_F(AudioSessionManagerTest, ServesAllClientsWithOneCategory) {
         {{both, multi}, multi},
         {{multi, both}, both, All},
         {{multi, playback}, multi},
-        {{playback, u"Dancing"_qs}, playback},
+        {{playback, u"Dancing"_s}, playback},
         {{playback}, both, 8, true},
         {{record}, both, 9, true, true},
         {{playback}, playback, 1, false, true},
@@ -83,8 +83,8 @@ TEST_F(AudioSessionManagerTest, ServesAllClientsWithOneCategory) {
     for (const auto &one : cases) {
         SCOPED_TRACE(one.clients.join(u", ").toStdString());
         setSettings(one.toSpeaker, one.mixes);
-        one.hasInput ? devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_qs})
-                     : devices->unplug(u"mic"_qs);
+        one.hasInput ? devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_s})
+                     : devices->unplug(u"mic"_s);
         for (qsizetype i = 0; i < one.clients.size(); ++i)
             manager->audioWillStart(&clients[i], one.clients[i]);
         EXPECT_EQ(session->category(), one.category);
@@ -99,12 +99,12 @@ TEST_F(AudioSessionManagerTest, ServesAllClientsWithOneCategory) {
 }
 
 TEST_F(AudioSessionManagerTest, PlaysThroughAHeadsetThatOnlyTalks) {
-    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothHFP, .uid = u"headset"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothHFP, .uid = u"headset"_s});
     manager->audioWillStart(&clients[0], playback);
     EXPECT_EQ(session->category(), both);
-    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headset"_qs);
+    EXPECT_EQ(session->currentRoute().outputs.first().uid, u"headset"_s);
     manager->audioDidStop(&clients[0]);
-    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothA2DP, .uid = u"headset"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::BluetoothA2DP, .uid = u"headset"_s});
     manager->audioWillStart(&clients[0], playback);
     EXPECT_EQ(session->category(), playback);
 }
@@ -135,7 +135,7 @@ TEST_F(AudioSessionManagerTest, StaysActiveBetweenClients) {
 }
 
 TEST_F(AudioSessionManagerTest, TellsOfInterruptions) {
-    const QString begins = u"InterruptionWillBegin"_qs, ends = u"InterruptionDidEnd"_qs;
+    const QString begins = u"InterruptionWillBegin"_s, ends = u"InterruptionDidEnd"_s;
     manager->audioWillStart(&clients[0], record);
     takeTold();
     devices->interrupt();
@@ -163,21 +163,21 @@ TEST_F(AudioSessionManagerTest, TellsOfInterruptions) {
 }
 
 TEST_F(AudioSessionManagerTest, FollowsDevicesAndServicesThatComeAndGo) {
-    const QString changed = u"AudioRouteChanged"_qs;
+    const QString changed = u"AudioRouteChanged"_s;
     manager->audioWillStart(&clients[0], record);
     takeTold();
-    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .name = u"Desk"_qs});
+    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_s, .name = u"Desk"_s});
     EXPECT_EQ(takeTold(), QStringList{changed});
-    EXPECT_EQ(manager->routeDescription(), u"Speaker / Desk"_qs);
-    devices->unplug(u"usb"_qs);
+    EXPECT_EQ(manager->routeDescription(), u"Speaker / Desk"_s);
+    devices->unplug(u"usb"_s);
     EXPECT_EQ(takeTold(), QStringList{changed + u'!'});
     // The last microphone goes, and comes back.
-    devices->unplug(u"mic"_qs);
+    devices->unplug(u"mic"_s);
     takeTold();
-    EXPECT_EQ(manager->routeDescription(), u"Speaker / -"_qs);
-    devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_qs, .name = u"Mic"_qs});
+    EXPECT_EQ(manager->routeDescription(), u"Speaker / -"_s);
+    devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_s, .name = u"Mic"_s});
     takeTold();
-    EXPECT_EQ(manager->routeDescription(), u"Speaker / Mic"_qs);
+    EXPECT_EQ(manager->routeDescription(), u"Speaker / Mic"_s);
 
     devices->loseServices();
     takeTold();
@@ -212,18 +212,18 @@ TEST_F(AudioSessionManagerTest, TriesSimplerCategories) {
 }
 
 TEST_F(AudioSessionManagerTest, FollowsTheSettingsAtOnce) {
-    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_qs});
+    devices->plug(Direction::Output, {.type = AudioPortType::Headphones, .uid = u"headphones"_s});
     AudioSession::setShared(session);
     const auto &shared = AudioSessionManager::sharedAudioSessionManager();
     const auto output = [&] { return session->currentRoute().outputs.first().uid; };
     shared->audioWillStart(&clients[0], playback);
-    EXPECT_EQ(output(), u"headphones"_qs);
+    EXPECT_EQ(output(), u"headphones"_s);
     EXPECT_EQ(session->mode(), AudioMode::Default);
     setSettings(true, false);
     UserDefaults::setAudioFiltersEnabled(false);
     MainLoop::shared().runPending();
     UserDefaults::setAudioFiltersEnabled(true);
-    EXPECT_EQ(output(), u"speaker"_qs);
+    EXPECT_EQ(output(), u"speaker"_s);
     EXPECT_EQ(session->mode(), AudioMode::Measurement);
     shared->audioDidStop(&clients[0]);
     AudioSession::setShared(make<AudioSession>());
@@ -254,17 +254,17 @@ TEST_F(AudioSessionManagerTest, ServesClientsOfAllThreads) {
 TEST_F(AudioSessionManagerTest, TakesTheInputOfTheSettings) {
     registerAudioSourceClass();
     const AudioPort array{.type = AudioPortType::Usb,
-        .uid = u"array"_qs,
-        .name = u"Array"_qs,
-        .dataSources = {{.id = 7, .name = u"Left"_qs}, {.id = 8, .name = u"Right"_qs}},
+        .uid = u"array"_s,
+        .name = u"Array"_s,
+        .dataSources = {{.id = 7, .name = u"Left"_s}, {.id = 8, .name = u"Right"_s}},
         .selectedDataSource = 7};
     devices->plug(Direction::Input, array);
-    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .name = u"Desk"_qs});
+    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_s, .name = u"Desk"_s});
     const auto all = manager->allAvailableInputs();
     QStringList titles;
     for (const auto &source : all)
         titles << source->title();
-    EXPECT_EQ(titles, (QStringList{u"Desk"_qs, u"Array - Left"_qs, u"Array - Right"_qs, u"Microphone"_qs}));
+    EXPECT_EQ(titles, (QStringList{u"Desk"_s, u"Array - Left"_s, u"Array - Right"_s, u"Microphone"_s}));
     EXPECT_EQ(session->category(), solo);
 
     UserDefaults::setDefaultInputAudioSource(KeyedArchive::archive(variantOf(all[2])));
@@ -276,11 +276,10 @@ TEST_F(AudioSessionManagerTest, TakesTheInputOfTheSettings) {
     EXPECT_FALSE(isSessionActive());
 
     EXPECT_TRUE(manager->setInputAudioSource(*all[3]));
-    EXPECT_EQ(manager->inputRouteUID(), u"mic"_qs);
+    EXPECT_EQ(manager->inputRouteUID(), u"mic"_s);
     Error error;
-    EXPECT_FALSE(manager->setInputAudioSource(*make<AudioSessionAudioSource>(u""_qs, u"gone"_qs), &error));
-    EXPECT_FALSE(
-        manager->setInputAudioSource(*make<AudioSessionAudioSource>(u""_qs, u"array"_qs, 9), &error));
+    EXPECT_FALSE(manager->setInputAudioSource(*make<AudioSessionAudioSource>(u""_s, u"gone"_s), &error));
+    EXPECT_FALSE(manager->setInputAudioSource(*make<AudioSessionAudioSource>(u""_s, u"array"_s, 9), &error));
     EXPECT_FALSE(error);
     devices->refuse(Operation::PreferInput, Error::posix(EBUSY));
     EXPECT_FALSE(manager->setInputAudioSource(*all[0], &error));
@@ -292,12 +291,12 @@ TEST_F(AudioSessionManagerTest, GivesTheGainToInputsThatHadIt) {
     manager->setInputGain(0.8f);
     EXPECT_FLOAT_EQ(session->inputGain(), 0.8f);
     EXPECT_FLOAT_EQ(manager->defaultInputGainForCurrentRoute(), 0.5f);
-    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs});
+    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_s});
     takeTold();
     EXPECT_FLOAT_EQ(session->inputGain(), 0.5f);
     manager->setInputGain(0.3f);
     EXPECT_FLOAT_EQ(session->inputGain(), 0.3f);
-    devices->unplug(u"usb"_qs);
+    devices->unplug(u"usb"_s);
     takeTold();
     EXPECT_FLOAT_EQ(session->inputGain(), 0.3f);
 }
@@ -331,7 +330,7 @@ TEST_F(AudioSessionManagerTest, CallsBackOnceAfterTheStartSound) {
         [&] {
             play(0);
             advance(0.1);
-            devices->unplug(u"speaker"_qs);
+            devices->unplug(u"speaker"_s);
         },
         [&] { EXPECT_TRUE(session->setCategory(record)); },
     };

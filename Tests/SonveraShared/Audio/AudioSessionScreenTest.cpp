@@ -31,13 +31,13 @@ TEST_F(AudioSessionScreenTest, RecordsInStereoWhereTheMachineCan) {
     manager->audioWillStart(&client, AudioCategory::Record);
     EXPECT_FALSE(manager->isBuiltinInputAndStereoAvailable());
     EXPECT_FALSE(request());
-    const AudioDataSource bottom{.id = 1, .name = u"Bottom"_qs, .orientation = AudioOrientation::Bottom};
+    const AudioDataSource bottom{.id = 1, .name = u"Bottom"_s, .orientation = AudioOrientation::Bottom};
     const AudioDataSource front{.id = 2,
-        .name = u"Front"_qs,
+        .name = u"Front"_s,
         .orientation = AudioOrientation::Front,
         .polarPatterns = {AudioPolarPattern::Omnidirectional, AudioPolarPattern::Stereo}};
     devices->plug(Direction::Input, {.type = AudioPortType::BuiltInMic,
-                                        .uid = u"mic"_qs,
+                                        .uid = u"mic"_s,
                                         .dataSources = {bottom, front},
                                         .selectedDataSource = 1});
     EXPECT_TRUE(manager->isBuiltinInputAndStereoAvailable());
@@ -54,7 +54,7 @@ TEST_F(AudioSessionScreenTest, RecordsInStereoWhereTheMachineCan) {
     // The next activation finds it again.
     devices->interrupt();
     MainLoop::shared().runPending();
-    ASSERT_TRUE(session->setPreferredPolarPattern(u"mic"_qs, 2, {}));
+    ASSERT_TRUE(session->setPreferredPolarPattern(u"mic"_s, 2, {}));
     manager->audioWillStart(&client, AudioCategory::Record);
     EXPECT_EQ(manager->channelsCount(), 2);
     EXPECT_TRUE(manager->stopBuiltinStereoInput());
@@ -74,7 +74,7 @@ TEST_F(AudioSessionScreenTest, KeepsTheScreenReaderOffTheRecording) {
     const std::shared_ptr<AudioSessionManager> reading = make<ReadAloud>(session);
     for (const int channels : {1, 2}) {
         devices->plug(
-            Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_qs, .channels = channels});
+            Direction::Input, {.type = AudioPortType::BuiltInMic, .uid = u"mic"_s, .channels = channels});
         reading->audioWillStart(&client, AudioCategory::Record);
         reading->reset();
         EXPECT_EQ(session->categoryOptions(), channels == 2 ? 100u : 108u);

@@ -7,15 +7,14 @@ using Direction = AudioDevices::Direction;
 
 namespace {
 const AudioPort headphones{
-    .type = AudioPortType::Headphones, .uid = u"head phones"_qs, .name = u"Headphones"_qs, .channels = 2};
-const AudioPort receiver{
-    .type = AudioPortType::BuiltInReceiver, .uid = u"receiver"_qs, .name = u"Receiver"_qs};
+    .type = AudioPortType::Headphones, .uid = u"head phones"_s, .name = u"Headphones"_s, .channels = 2};
+const AudioPort receiver{.type = AudioPortType::BuiltInReceiver, .uid = u"receiver"_s, .name = u"Receiver"_s};
 const AudioPort handsFree{
-    .type = AudioPortType::BluetoothHFP, .uid = u"bluetooth"_qs, .name = u"Car"_qs, .sampleRate = 16000};
+    .type = AudioPortType::BluetoothHFP, .uid = u"bluetooth"_s, .name = u"Car"_s, .sampleRate = 16000};
 const AudioPort array{.type = AudioPortType::Usb,
-    .uid = u"array"_qs,
-    .name = u"Array"_qs,
-    .dataSources = {{.id = 7, .name = u"Left"_qs}, {.id = 8, .name = u"Right"_qs}},
+    .uid = u"array"_s,
+    .name = u"Array"_s,
+    .dataSources = {{.id = 7, .name = u"Left"_s}, {.id = 8, .name = u"Right"_s}},
     .selectedDataSource = 7};
 
 class KTAVAudioDeviceManagerTest : public testing::Test {
@@ -54,25 +53,25 @@ protected:
 };
 
 TEST_F(KTAVAudioDeviceManagerTest, KeepsWhatIsUnplugged) {
-    EXPECT_EQ(names(KTAVAudioDevice::Input), QStringList{u"Microphone"_qs});
-    EXPECT_EQ(takeTold(), (QStringList{u"+Microphone"_qs, u"+Speaker"_qs}));
+    EXPECT_EQ(names(KTAVAudioDevice::Input), QStringList{u"Microphone"_s});
+    EXPECT_EQ(takeTold(), (QStringList{u"+Microphone"_s, u"+Speaker"_s}));
     devices->plug(Direction::Output, headphones);
-    EXPECT_EQ(takeTold(), QStringList{u"+Headphones"_qs});
-    const auto found = device(u"head%20phones "_qs);
+    EXPECT_EQ(takeTold(), QStringList{u"+Headphones"_s});
+    const auto found = device(u"head%20phones "_s);
     ASSERT_TRUE(found);
     EXPECT_EQ(manager->defaultDeviceForType(KTAVAudioDevice::Output), found);
     EXPECT_EQ(found->numberOfOutputChannels(), 2);
     EXPECT_EQ(found->numberOfInputChannels(), 0);
-    EXPECT_EQ(names(KTAVAudioDevice::Output), (QStringList{u"Headphones"_qs, u"Speaker"_qs}));
+    EXPECT_EQ(names(KTAVAudioDevice::Output), (QStringList{u"Headphones"_s, u"Speaker"_s}));
 
     devices->unplug(headphones.uid);
-    EXPECT_EQ(takeTold(), QStringList{u"-Headphones"_qs});
+    EXPECT_EQ(takeTold(), QStringList{u"-Headphones"_s});
     EXPECT_FALSE(found->isConnected());
     EXPECT_EQ(device(found->uniqueID()), found);
     devices->loseServices();
     devices->resetServices();
     devices->plug(Direction::Output, headphones);
-    EXPECT_EQ(takeTold(), QStringList{u"+Headphones"_qs});
+    EXPECT_EQ(takeTold(), QStringList{u"+Headphones"_s});
     EXPECT_TRUE(found->isConnected());
 }
 
@@ -83,7 +82,7 @@ TEST_F(KTAVAudioDeviceManagerTest, LooksForDevicesWithoutTouchingARecording) {
     takeTold();
     const AudioSetup setup = devices->setup();
     manager->setupDevices();
-    EXPECT_EQ(names(KTAVAudioDevice::Input), (QStringList{u"Car"_qs, u"Microphone"_qs}));
+    EXPECT_EQ(names(KTAVAudioDevice::Input), (QStringList{u"Car"_s, u"Microphone"_s}));
     takeTold();
     EXPECT_EQ(devices->setup(), setup);
     EXPECT_TRUE(engine->isRunning());
@@ -98,13 +97,13 @@ TEST_F(KTAVAudioDeviceManagerTest, MakesTheSessionUseADevice) {
         QString uniqueID;
         KTAVAudioDevice::Type type;
     } cases[] = {
-        {u"mic "_qs, KTAVAudioDevice::Input},
-        {u"array 8"_qs, KTAVAudioDevice::Input},
-        {u"array 7"_qs, KTAVAudioDevice::Input},
-        {u"bluetooth "_qs, KTAVAudioDevice::Input},
-        {u"speaker "_qs, KTAVAudioDevice::Output},
-        {u"head%20phones "_qs, KTAVAudioDevice::Output},
-        {u"receiver "_qs, KTAVAudioDevice::Output},
+        {u"mic "_s, KTAVAudioDevice::Input},
+        {u"array 8"_s, KTAVAudioDevice::Input},
+        {u"array 7"_s, KTAVAudioDevice::Input},
+        {u"bluetooth "_s, KTAVAudioDevice::Input},
+        {u"speaker "_s, KTAVAudioDevice::Output},
+        {u"head%20phones "_s, KTAVAudioDevice::Output},
+        {u"receiver "_s, KTAVAudioDevice::Output},
     };
     ASSERT_TRUE(session->overrideOutputToSpeaker(true));
     for (const auto &[uniqueID, type] : cases) {
@@ -123,8 +122,8 @@ TEST_F(KTAVAudioDeviceManagerTest, SaysWhyADeviceCannotBeUsed) {
     devices->plug(Direction::Output, receiver);
     devices->plug(Direction::Output, headphones);
     devices->plug(Direction::Input, array);
-    const auto away = device(u"head%20phones "_qs), silent = device(u"receiver "_qs),
-               gone = device(u"array 7"_qs);
+    const auto away = device(u"head%20phones "_s), silent = device(u"receiver "_s),
+               gone = device(u"array 7"_s);
     devices->unplug(headphones.uid);
     devices->unplug(receiver.uid);
     devices->unplug(array.uid);
@@ -136,25 +135,25 @@ TEST_F(KTAVAudioDeviceManagerTest, SaysWhyADeviceCannotBeUsed) {
     };
     Error error = failure(away, KTAVAudioDevice::Output);
     EXPECT_TRUE(error.is(KTAVAudioDeviceErrorDomain, 2));
-    EXPECT_EQ(error.localizedDescription(), u"To use Headphones, disconnect it and connect it again."_qs);
+    EXPECT_EQ(error.localizedDescription(), u"To use Headphones, disconnect it and connect it again."_s);
     error = failure(silent, KTAVAudioDevice::Output);
-    EXPECT_EQ(error.localizedDescription(), u"Disconnect Speaker to use Receiver."_qs);
+    EXPECT_EQ(error.localizedDescription(), u"Disconnect Speaker to use Receiver."_s);
     error = failure(gone, KTAVAudioDevice::Input);
     EXPECT_TRUE(error.is(KTAVAudioDeviceErrorDomain, 1));
-    EXPECT_EQ(error.localizedDescription(), u"Array - Left can’t be used at the moment."_qs);
+    EXPECT_EQ(error.localizedDescription(), u"Array - Left can’t be used at the moment."_s);
 
     devices->refuse(SimulatedAudioDevices::Operation::PreferInput, Error::posix(EBUSY));
-    devices->plug(Direction::Input, {.uid = u"other"_qs});
+    devices->plug(Direction::Input, {.uid = u"other"_s});
     MainLoop::shared().runPending();
-    EXPECT_TRUE(failure(device(u"mic "_qs), KTAVAudioDevice::Input).is(PosixErrorDomain, EBUSY));
+    EXPECT_TRUE(failure(device(u"mic "_s), KTAVAudioDevice::Input).is(PosixErrorDomain, EBUSY));
 }
 
 TEST_F(KTAVAudioDeviceManagerTest, NamesDevicesByPortAndDataSource) {
-    EXPECT_EQ(KTAVAudioDevice::uniqueIDForPort(array, array.dataSources[1]), u"array 8"_qs);
-    EXPECT_EQ(KTAVAudioDevice::portUIDForDeviceUniqueID(u"head%20phones "_qs), headphones.uid);
-    EXPECT_EQ(KTAVAudioDevice::dataSourceIDForDeviceUniqueID(u"array 8"_qs), 8);
-    EXPECT_EQ(KTAVAudioDevice::dataSourceIDForDeviceUniqueID(u"mic "_qs), 0);
-    EXPECT_TRUE(KTAVAudioDevice::portUIDForDeviceUniqueID(u"mic"_qs).isNull());
-    EXPECT_EQ(KTAVAudioDevice::dataSourceIDForDeviceUniqueID(u"a b c"_qs), std::nullopt);
+    EXPECT_EQ(KTAVAudioDevice::uniqueIDForPort(array, array.dataSources[1]), u"array 8"_s);
+    EXPECT_EQ(KTAVAudioDevice::portUIDForDeviceUniqueID(u"head%20phones "_s), headphones.uid);
+    EXPECT_EQ(KTAVAudioDevice::dataSourceIDForDeviceUniqueID(u"array 8"_s), 8);
+    EXPECT_EQ(KTAVAudioDevice::dataSourceIDForDeviceUniqueID(u"mic "_s), 0);
+    EXPECT_TRUE(KTAVAudioDevice::portUIDForDeviceUniqueID(u"mic"_s).isNull());
+    EXPECT_EQ(KTAVAudioDevice::dataSourceIDForDeviceUniqueID(u"a b c"_s), std::nullopt);
 }
 } // namespace

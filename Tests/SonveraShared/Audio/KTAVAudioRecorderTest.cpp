@@ -25,19 +25,19 @@ constexpr AudioFormat Format{48000, 1};
 class Listener final : public KTAVAudioRecorderDelegate {
 public:
     void audioRecorderDidFinishRecording(KTAVAudioRecorder *, bool successfully) override {
-        told << (successfully ? u"finished"_qs : u"broke off"_qs);
+        told << (successfully ? u"finished"_s : u"broke off"_s);
     }
     void audioRecorderErrorDidOccur(KTAVAudioRecorder *, const Error &error) override {
         errors << error;
-        told << u"error"_qs;
+        told << u"error"_s;
     }
     void audioRecorderFormerTargetDidFail(const Url &url, const Error &) override {
-        told << url.lastPathComponent() + u" failed"_qs;
+        told << url.lastPathComponent() + u" failed"_s;
     }
     void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *, bool isRecording) override {
-        told << (isRecording ? u"on"_qs : u"off"_qs);
+        told << (isRecording ? u"on"_s : u"off"_s);
     }
-    void audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *) override { told << u"nearly full"_qs; }
+    void audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *) override { told << u"nearly full"_s; }
     bool ownsAudioSession() const override { return session != nullptr; }
     bool audioRecorderActivateAccessToHardware(KTAVAudioRecorder *) override {
         return grants && session->setCategory(AudioCategory::Record) && session->setActive(true);
@@ -134,11 +134,11 @@ TEST_F(KTAVAudioRecorderTest, AKilledProgramLosesTheLastSecondAtMost) {
     for (const char *name : {"memo.m4a", "memo.wav"}) {
         for (const int takes : {1, 2}) {
             SCOPED_TRACE(name);
-            const Url memo = place(QString::number(takes) + name), backup = place(u"backup.wav"_qs);
+            const Url memo = place(QString::number(takes) + name), backup = place(u"backup.wav"_s);
             EXPECT_EXIT(recordAndDie(memo, backup, takes), testing::KilledBySignal(SIGKILL), "");
             for (const Url &file : {memo, backup}) {
                 Error error;
-                if (file.pathExtension() == u"wav"_qs)
+                if (file.pathExtension() == u"wav"_s)
                     EXPECT_TRUE(RIFFRepair(file.path(), {}, &error));
                 else if (takes == 1)
                     EXPECT_TRUE(M4ARepair(file.path(), {}, Format.sampleRate, &error));
@@ -192,7 +192,7 @@ TEST_F(KTAVAudioRecorderTest, RecordsReplacesAndAppendsToTheFrame) {
 }
 
 TEST_F(KTAVAudioRecorderTest, TurnsToOtherFilesWithoutLosingAFrame) {
-    for (const QString &extension : {u"m4a"_qs, u"wav"_qs}) {
+    for (const QString &extension : {u"m4a"_s, u"wav"_s}) {
         SCOPED_TRACE(extension.toStdString());
         generated = 0;
         played.clear();
@@ -222,16 +222,16 @@ TEST_F(KTAVAudioRecorderTest, TurnsToOtherFilesWithoutLosingAFrame) {
         double largest = 0;
         for (size_t i = 0; i < joined.size(); ++i)
             largest = std::max(largest, double(std::abs(joined[i] - played[i])));
-        EXPECT_LE(largest, extension == u"wav"_qs ? 0 : 0.04);
+        EXPECT_LE(largest, extension == u"wav"_s ? 0 : 0.04);
     }
 }
 
 TEST_F(KTAVAudioRecorderTest, StaysInItsFileWhenTheNextOneCantBeOpened) {
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     record(1, 500);
     Error error;
-    EXPECT_FALSE(recorder->setURL(place(u"missing/memo.wav"_qs), {}, {}, {}, &error));
+    EXPECT_FALSE(recorder->setURL(place(u"missing/memo.wav"_s), {}, {}, {}, &error));
     EXPECT_TRUE(error);
     EXPECT_EQ(recorder->url(), memo);
     advance(1);
@@ -246,16 +246,16 @@ TEST_F(KTAVAudioRecorderTest, StaysInItsFileWhenTheNextOneCantBeOpened) {
 }
 
 TEST_F(KTAVAudioRecorderTest, ReplacesNothingInAFileThatCouldntBeOpenedAtFirst) {
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     saveSound(memo.path(), tone(Format, 1, 500));
     // Whoever may do everything can still not write into a folder.
-    ASSERT_TRUE(QFile::rename(memo.path(), folder.filePath(u"elsewhere"_qs)));
-    ASSERT_TRUE(QDir(folder.path()).mkdir(u"memo.wav"_qs));
+    ASSERT_TRUE(QFile::rename(memo.path(), folder.filePath(u"elsewhere"_s)));
+    ASSERT_TRUE(QDir(folder.path()).mkdir(u"memo.wav"_s));
     EXPECT_FALSE(recorder->setURL(memo));
     EXPECT_FALSE(recorder->record());
     EXPECT_EQ(listener->takeTold(), QStringList{"error"});
-    ASSERT_TRUE(QDir(folder.path()).rmdir(u"memo.wav"_qs));
-    ASSERT_TRUE(QFile::rename(folder.filePath(u"elsewhere"_qs), memo.path()));
+    ASSERT_TRUE(QDir(folder.path()).rmdir(u"memo.wav"_s));
+    ASSERT_TRUE(QFile::rename(folder.filePath(u"elsewhere"_s), memo.path()));
     record(1, 900);
     recorder->stop();
     const AudioBuffer sound = soundOf(memo);
@@ -278,7 +278,7 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
         {"unplugged", [&] { devices->unplug(microphone.uid); }, {"off", "error"}},
     };
     for (const bool isOwned : {true, false}) {
-        for (const QString &extension : {u"m4a"_qs, u"wav"_qs}) {
+        for (const QString &extension : {u"m4a"_s, u"wav"_s}) {
             for (const auto &[name, happens, told] : cases) {
                 SCOPED_TRACE(name);
                 SCOPED_TRACE(extension.toStdString());
@@ -311,7 +311,7 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
 }
 
 TEST_F(KTAVAudioRecorderTest, OpensAFileThatBrokeOffInTheBackground) {
-    for (const QString &name : {u"memo.m4a"_qs, u"memo.wav"_qs}) {
+    for (const QString &name : {u"memo.m4a"_s, u"memo.wav"_s}) {
         const Url memo = place(name);
         ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
         record(3, 500);
@@ -329,12 +329,12 @@ TEST_F(KTAVAudioRecorderTest, OpensAFileThatBrokeOffInTheBackground) {
         const double length = recorder->duration();
         EXPECT_GT(length, 2.8);
         // Nobody waits to hear that it can't be opened.
-        const QString away = folder.filePath(u"away"_qs);
+        const QString away = folder.filePath(u"away"_s);
         ASSERT_TRUE(QFile::rename(memo.path(), away) && QDir().mkdir(memo.path()));
         EXPECT_TRUE(recorder->record());
         breakOff();
         ASSERT_TRUE(QDir().rmdir(memo.path()) && QFile::rename(away, memo.path()));
-        EXPECT_EQ(listener->takeTold().count(u"error"_qs), 2);
+        EXPECT_EQ(listener->takeTold().count(u"error"_s), 2);
 
         ASSERT_TRUE(recorder->setURL(memo));
         record(1, 700);
@@ -358,7 +358,7 @@ TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
         }
         Semaphore mayEnd;
     } disk;
-    for (const QString &name : {u"memo.m4a"_qs, u"memo.wav"_qs}) {
+    for (const QString &name : {u"memo.m4a"_s, u"memo.wav"_s}) {
         const Url memo = place(name);
         ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
         record(1, 500);
@@ -366,13 +366,13 @@ TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
         EXPECT_EQ(listener->takeTold(), (QStringList{"on", "off", "finished"}));
         EXPECT_EQ(soundOf(memo).frames(), Format.sampleRate);
         // What it refuses in the end is still told, whatever is recorded by then.
-        const Url next = place(u"next "_qs + name);
+        const Url next = place(u"next "_s + name);
         ASSERT_TRUE(recorder->setURL(next, {}, best(next)));
         record(1, 500);
         listener->takeTold();
         disk.mayEnd.signal();
         EXPECT_TRUE(MainLoop::shared().runUntil(
-            [&] { return listener->told == QStringList{name + u" failed"_qs}; }, 60));
+            [&] { return listener->told == QStringList{name + u" failed"_s}; }, 60));
         EXPECT_TRUE(recorder->isRecording());
         recorder->stop();
         disk.mayEnd.signal();
@@ -393,7 +393,7 @@ TEST_F(KTAVAudioRecorderTest, OpensFilesWithoutHoldingUpTheMainThread) {
         }
         Semaphore mayGoOn;
     };
-    for (const QString &name : {u"memo.m4a"_qs, u"memo.wav"_qs}) {
+    for (const QString &name : {u"memo.m4a"_s, u"memo.wav"_s}) {
         const Url memo = place(name);
         ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
         record(1, 500);
@@ -417,7 +417,7 @@ TEST_F(KTAVAudioRecorderTest, OpensFilesWithoutHoldingUpTheMainThread) {
         const AudioBuffer sound = soundOf(memo);
         EXPECT_EQ(sound.frames(), 2 * Format.sampleRate);
         expectTone(sound, 700, 1, 2);
-        open(place(u"nowhere/"_qs + name));
+        open(place(u"nowhere/"_s + name));
         ASSERT_TRUE(MainLoop::shared().runUntil([&] { return outcome.has_value(); }, 60));
         EXPECT_TRUE(*outcome);
         EXPECT_FALSE(recorder->record());
@@ -425,11 +425,11 @@ TEST_F(KTAVAudioRecorderTest, OpensFilesWithoutHoldingUpTheMainThread) {
 }
 
 TEST_F(KTAVAudioRecorderTest, GoesOnWithAnotherMicrophone) {
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     listener->session = session;
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     record(1, 500);
-    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_qs, .sampleRate = 44100});
+    devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"usb"_s, .sampleRate = 44100});
     advance(1);
     recorder->stop();
     EXPECT_EQ(listener->takeTold(), (QStringList{"on", "off", "finished"}));
@@ -437,7 +437,7 @@ TEST_F(KTAVAudioRecorderTest, GoesOnWithAnotherMicrophone) {
 }
 
 TEST_F(KTAVAudioRecorderTest, ABackupNeverDisturbsTheRecording) {
-    const Url memo = place(u"memo.m4a"_qs), backup = place(u"backup.wav"_qs);
+    const Url memo = place(u"memo.m4a"_s), backup = place(u"backup.wav"_s);
     // A file of 4 GiB that takes no room on the disk; two seconds are left in it.
     constexpr qint64 Room = 2 * 3 * Format.sampleRate, Largest = 0xffffffffLL - (64 << 20);
     const QByteArray header = RiffFile::header(
@@ -450,16 +450,16 @@ TEST_F(KTAVAudioRecorderTest, ABackupNeverDisturbsTheRecording) {
     record(5, 500);
     const QList<Url> backups = recorder->backupURLs();
     recorder->stop();
-    ASSERT_EQ(backups, (QList{backup, place(u"backup 2.wav"_qs)}));
+    ASSERT_EQ(backups, (QList{backup, place(u"backup 2.wav"_s)}));
     RecorderClosing::waitUntilClosed(backup.path());
     const auto first = AudioFileReader::open(backup.path());
     ASSERT_TRUE(first);
     EXPECT_EQ(first->length() - (Largest - Room) / 3 + soundOf(backups.last()).frames(), 5 * 48000);
 
-    ASSERT_TRUE(recorder->setURL(place(u"other.m4a"_qs), place(u"missing/backup.wav"_qs), best(memo)));
+    ASSERT_TRUE(recorder->setURL(place(u"other.m4a"_s), place(u"missing/backup.wav"_s), best(memo)));
     record(1, 500);
     recorder->stop();
-    EXPECT_EQ(soundOf(place(u"other.m4a"_qs)).frames(), 48000);
+    EXPECT_EQ(soundOf(place(u"other.m4a"_s)).frames(), 48000);
     EXPECT_EQ(listener->takeTold(), (QStringList{"on", "off", "finished", "on", "off", "finished"}));
 
     // The same file as a target: there's time to turn to another one.
@@ -473,7 +473,7 @@ TEST_F(KTAVAudioRecorderTest, ABackupNeverDisturbsTheRecording) {
 }
 
 TEST_F(KTAVAudioRecorderTest, MovesTheBackupAlong) {
-    const Url memo = place(u"memo.m4a"_qs), backup = place(u"backup.wav"_qs);
+    const Url memo = place(u"memo.m4a"_s), backup = place(u"backup.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, backup, best(memo)));
     record(2, 500);
     recorder->pause();
@@ -494,7 +494,7 @@ TEST_F(KTAVAudioRecorderTest, MovesTheBackupAlong) {
 }
 
 TEST_F(KTAVAudioRecorderTest, TellsOnceThatTheInputIsSilent) {
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     record(0.4, 0);
     record(0.1, 500);
@@ -508,7 +508,7 @@ TEST_F(KTAVAudioRecorderTest, TellsOnceThatTheInputIsSilent) {
 }
 
 TEST_F(KTAVAudioRecorderTest, StartsOnlyWhenItMay) {
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     EXPECT_FALSE(session->isActive());
     listener->session = session;
@@ -535,7 +535,7 @@ TEST_F(KTAVAudioRecorderTest, StartsOnlyWhenItMay) {
 }
 
 TEST_F(KTAVAudioRecorderTest, LooksAfterTheSessionWhenNobodyElseDoes) {
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     recorder->setMeteringEnabled(true);
     record(1, 500);
@@ -568,22 +568,22 @@ TEST_F(KTAVAudioRecorderTest, MeasuresAndLetsTheInputBeHeard) {
     EXPECT_GT(devices->takeOutput().frames(), 40000);
 
     // Other headphones, or none, are no reason to miss a frame.
-    const Url memo = place(u"memo.wav"_qs);
+    const Url memo = place(u"memo.wav"_s);
     listener->session = session;
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     record(1, 500);
-    devices->plug(Direction::Output, {.uid = u"headphones"_qs});
+    devices->plug(Direction::Output, {.uid = u"headphones"_s});
     advance(1);
     EXPECT_GT(devices->takeOutput().frames(), 80000);
-    devices->unplug(u"headphones"_qs);
-    devices->unplug(u"speaker"_qs);
+    devices->unplug(u"headphones"_s);
+    devices->unplug(u"speaker"_s);
     advance(1);
     recorder->stop();
     EXPECT_EQ(soundOf(memo).frames(), 3 * 48000);
 }
 
 TEST_F(KTAVAudioRecorderTest, ListensWhereTheUserHasChosenAtTheNextStart) {
-    const AudioPort desk{.type = AudioPortType::Usb, .uid = u"desk"_qs, .name = u"Desk"_qs, .channels = 2};
+    const AudioPort desk{.type = AudioPortType::Usb, .uid = u"desk"_s, .name = u"Desk"_s, .channels = 2};
     devices->plug(Direction::Output, desk);
     MainLoop::shared().runPending();
     const auto isOnDesk = [&] { return session->currentRoute().outputs.first().uid == desk.uid; };
@@ -593,7 +593,7 @@ TEST_F(KTAVAudioRecorderTest, ListensWhereTheUserHasChosenAtTheNextStart) {
     ASSERT_EQ(outputs.first()->localizedName(), desk.name);
     ASSERT_TRUE(recorder->setPreferredMonitoringDestination(outputs.first()));
     EXPECT_TRUE(isOnDesk());
-    devices->plug(Direction::Output, {.uid = u"headphones"_qs});
+    devices->plug(Direction::Output, {.uid = u"headphones"_s});
     MainLoop::shared().runPending();
     EXPECT_FALSE(isOnDesk()) << "who plugs in headphones wants to hear with them";
     recorder->setMonitoringEnabled(false);

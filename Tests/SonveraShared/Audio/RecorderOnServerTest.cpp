@@ -152,7 +152,7 @@ TEST_F(RecorderOnServerTest, KeepsTonesInTheirOrderToTheFrame) {
 
 TEST_F(RecorderOnServerTest, KeepsWhatItHasWhenTheServerOrTheMicrophoneGoes) {
     const std::pair<const char *, std::function<void()>> losses[] = {
-        {"microphone.m4a", [&] { server.unload(u"module-null-sink"_qs); }},
+        {"microphone.m4a", [&] { server.unload(u"module-null-sink"_s); }},
         {"server.m4a", [&] { server.stop(); }},
     };
     for (const auto &[name, lose] : losses) {

@@ -72,14 +72,14 @@ TEST(GrowingMemoTest, KeepsEachOfTheValuesThatAreSavedAtOnce) {
         for (int saver = 0; saver < Savers; ++saver)
             savers.emplace_back([&, saver] {
                 for (int save = 0; save < Saves; ++save) {
-                    const QString key = QStringLiteral("%1-%2").arg(saver).arg(save);
+                    const QString key = u"%1-%2"_s.arg(saver).arg(save);
                     EXPECT_TRUE(RecordingFile::recordingFileWithURL(url)->saveMetadata({{key, save}}));
                 }
             });
         for (std::thread &saver : savers)
             saver.join();
         const QVariantMap saved = RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError();
-        EXPECT_EQ(saved.keys().filter(u"-"_qs).size(), Savers * Saves);
+        EXPECT_EQ(saved.keys().filter(u"-"_s).size(), Savers * Saves);
     }
 }
 

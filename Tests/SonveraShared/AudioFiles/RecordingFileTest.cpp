@@ -30,8 +30,7 @@ protected:
     static QStringList textsOf(const std::shared_ptr<BookmarkList> &list) {
         QStringList texts;
         for (const auto &bookmark : list ? list->bookmarks() : QList<Bookmark::Pointer>())
-            texts.append(
-                QStringLiteral("%1 %2 %3").arg(bookmark->position()).arg(bookmark->text(), bookmark->uid()));
+            texts.append(u"%1 %2 %3"_s.arg(bookmark->position()).arg(bookmark->text(), bookmark->uid()));
         return texts;
     }
     static QByteArray picture() {
@@ -54,8 +53,8 @@ TEST_F(RecordingFileTest, KeepsAllThatBelongsToAMemo) {
         Bookmark::bookmarkWithPosition(2.5, {}, picture()),
         Bookmark::bookmarkWithPosition(29.999, "end \\ \"x\"", {}, "42")});
     QVariantMap dictionary{{"title", "Title ü"}, {"date", QVariant::fromValue(recorded)}, {"uid", "U-1"},
-        {"sources", QVariantList{QVariantMap{
-                        {"URL", QVariant::fromValue(Url::fromString(u"file:///a%20b.m4a"_qs))}}}},
+        {"sources",
+            QVariantList{QVariantMap{{"URL", QVariant::fromValue(Url::fromString(u"file:///a%20b.m4a"_s))}}}},
         {"volume", 1.5}};
     for (const char *name : {"memo.M4A", "memo.wav"}) {
         SCOPED_TRACE(name);
@@ -94,7 +93,7 @@ TEST_F(RecordingFileTest, SavesBehindALink) {
         SCOPED_TRACE(name);
         make(name);
         // Its name may be written in another Unicode form than on the disk.
-        const QString link = folder.filePath(u"lié-"_qs + name).normalized(QString::NormalizationForm_D);
+        const QString link = folder.filePath(u"lié-"_s + name).normalized(QString::NormalizationForm_D);
         ASSERT_TRUE(QFile::link(folder.filePath(name), link));
         auto linked = RecordingFile::recordingFileWithURL(
             Url::fromFilePath(link.normalized(QString::NormalizationForm_C), false));
@@ -249,7 +248,7 @@ TEST_F(RecordingFileTest, KeepsWhatOthersAddedToAnM4AFile) {
     ASSERT_EQ(::setxattr(path.constData(), "user.xdg.tags", "holiday", 7, 0), 0);
 
     auto list = memo->loadBookmarksAndReturnError();
-    EXPECT_EQ(list->bookmarks().value(0)->text(), u"é語"_qs);
+    EXPECT_EQ(list->bookmarks().value(0)->text(), u"é語"_s);
     for (const QByteArray &bookmarkPicture : {picture(), QByteArray()}) {
         ASSERT_TRUE(memo->saveBookmarks(
             *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(1, "a", bookmarkPicture)})));

@@ -82,8 +82,8 @@ TEST(BookmarkListTest, SurvivesArchivesJsonAndXml) {
     auto list = BookmarkList::listWithBookmarks(
         {Bookmark::bookmarkWithTime({2, 3}, "a <b> & \"c\"", "\xff\xd8 picture"),
             Bookmark::bookmarkWithPosition(30, {})});
-    auto archived = objectOf<BookmarkList>(KeyedArchive::unarchive(KeyedArchive::archive(variantOf(list)),
-        {QStringLiteral("BookmarkList"), QStringLiteral("Bookmark")}));
+    auto archived = objectOf<BookmarkList>(
+        KeyedArchive::unarchive(KeyedArchive::archive(variantOf(list)), {u"BookmarkList"_s, u"Bookmark"_s}));
     ASSERT_TRUE(archived);
     EXPECT_TRUE(archived->isEqual(*list));
     auto json =
@@ -126,7 +126,7 @@ TEST(BookmarkListTest, KeepsPicturesInFiles) {
 }
 
 TEST(BookmarkListTest, ANewOneHasTheUsersText) {
-    UserDefaults::setDefaultBookmarkDescription(QStringLiteral("Mark $$"));
+    UserDefaults::setDefaultBookmarkDescription(u"Mark $$"_s);
     auto list = make<BookmarkList>();
     auto marked = list->addBookmarkAtPosition(-3);
     EXPECT_EQ(summary(*list), "0 Mark $");

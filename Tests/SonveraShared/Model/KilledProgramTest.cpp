@@ -29,7 +29,7 @@ void useHome(const QString &path) {
 }
 
 QString databaseIn(const QString &home) {
-    return home + u"/recordingsdb.sql"_qs;
+    return home + u"/recordingsdb.sql"_s;
 }
 
 /// What a memo must be after the program was killed, as far as it's certain.
@@ -46,10 +46,10 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
     const QString home = qEnvironmentVariable(homeVariable);
     ASSERT_FALSE(home.isEmpty());
     useHome(home);
-    QFile journal(home + u"/journal"_qs);
+    QFile journal(home + u"/journal"_s);
     ASSERT_TRUE(journal.open(QFile::Append | QFile::Unbuffered));
     const auto note = [&](const char *step, const Recording::Pointer &memo) {
-        journal.write(u"%1 %2 %3\n"_qs.arg(QLatin1String(step), memo->uid(), memo->title()).toUtf8());
+        journal.write(u"%1 %2 %3\n"_s.arg(QLatin1String(step), memo->uid(), memo->title()).toUtf8());
     };
     const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
     std::minstd_rand random{unsigned(::getpid())};
@@ -59,10 +59,10 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
         const auto memo = memos.isEmpty() ? nullptr : memos[qsizetype(random() % size_t(memos.size()))];
         if (memos.size() < 5 || random() % 3 == 0) {
             const auto added = list->addRecording();
-            const QString name = u"%1 %2.m4a"_qs.arg(::getpid()).arg(number);
+            const QString name = u"%1 %2.m4a"_s.arg(::getpid()).arg(number);
             ASSERT_TRUE(
-                QFile::copy(home + u"/sound.m4a"_qs, MemoFolders::localReferenceURL().path() + u'/' + name));
-            added->setTitle(u"New"_qs);
+                QFile::copy(home + u"/sound.m4a"_s, MemoFolders::localReferenceURL().path() + u'/' + name));
+            added->setTitle(u"New"_s);
             added->setFileName(name, false);
             if (added->commitSynchronously(true))
                 note("added", added);
@@ -77,7 +77,7 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
             finishMemoWork();
             note("converted", memo);
         } else {
-            memo->setTitle(u"Title-%1-%2"_qs.arg(::getpid()).arg(number));
+            memo->setTitle(u"Title-%1-%2"_s.arg(::getpid()).arg(number));
             note("renaming", memo);
             memo->commitSynchronously(true);
             note("renamed", memo);
@@ -89,7 +89,7 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
 TEST(KilledProgram, DISABLED_CopiesFiles) {
     const QString home = qEnvironmentVariable(homeVariable);
     useHome(home);
-    const Url sound = Url::fromFilePath(home + u"/sound.m4a"_qs, false);
+    const Url sound = Url::fromFilePath(home + u"/sound.m4a"_s, false);
     const auto memo = make<Recording>();
     memo->setCurrentURL(sound);
     ASSERT_TRUE(effectiveRecordingDescriptionsForDescriptions({{memo}}, FileOperation::Copy));
@@ -103,8 +103,8 @@ void start(QProcess &program, const QString &home, const QString &test) {
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QString::fromLatin1(homeVariable), home);
     program.setProcessEnvironment(environment);
-    program.start(QFile::symLinkTarget(u"/proc/self/exe"_qs),
-        {u"--gtest_filter=*DISABLED_"_qs + test, u"--gtest_also_run_disabled_tests"_qs});
+    program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
+        {u"--gtest_filter=*DISABLED_"_s + test, u"--gtest_also_run_disabled_tests"_s});
     program.setReadChannel(QProcess::StandardError);
     ASSERT_TRUE(program.waitForReadyRead(-1));
 }
@@ -113,17 +113,17 @@ void start(QProcess &program, const QString &home, const QString &test) {
 TEST(KilledProgram, LeavesNoTemporaryFilesForLong) {
     const QTemporaryDir folder;
     const QString home = folder.path();
-    makeSoundFile(folder.filePath(u"sound.m4a"_qs), 0.2);
+    makeSoundFile(folder.filePath(u"sound.m4a"_s), 0.2);
     useHome(home);
     auto &files = FileManager::defaultManager();
     const auto items = [] {
         return QDir(Containers::temporary())
-            .entryList({u"*.archive"_qs, u"Other"_qs}, QDir::Dirs | QDir::Files | QDir::Hidden);
+            .entryList({u"*.archive"_s, u"Other"_s}, QDir::Dirs | QDir::Files | QDir::Hidden);
     };
-    ASSERT_TRUE(files.createFolder(Containers::temporary() + u"/Other"_qs, false));
-    ASSERT_FALSE(files.createTemporaryFile(home + u"/memo"_qs).isNull());
+    ASSERT_TRUE(files.createFolder(Containers::temporary() + u"/Other"_s, false));
+    ASSERT_FALSE(files.createTemporaryFile(home + u"/memo"_s).isNull());
     QProcess program;
-    start(program, home, u"CopiesFiles"_qs);
+    start(program, home, u"CopiesFiles"_s);
     ASSERT_EQ(items().size(), 4);
     files.removeUnfinishedItems();
     EXPECT_EQ(items().size(), 4) << "It still runs.";
@@ -136,16 +136,16 @@ TEST(KilledProgram, LeavesNoTemporaryFilesForLong) {
 TEST(KilledProgram, LosesAndDoublesNoMemo) {
     const QTemporaryDir folder;
     const QString home = folder.path();
-    makeSoundFile(folder.filePath(u"sound.m4a"_qs), 0.2);
+    makeSoundFile(folder.filePath(u"sound.m4a"_s), 0.2);
     useHome(home);
     std::minstd_rand random(1);
     QHash<QString, Expected> expected;
     qint64 read = 0;
     for (int round = 0; round < 12; ++round) {
         QProcess program;
-        start(program, home, u"ChangesMemos"_qs);
+        start(program, home, u"ChangesMemos"_s);
         // A busy machine may need long for the first step.
-        const QString notes = folder.filePath(u"journal"_qs);
+        const QString notes = folder.filePath(u"journal"_s);
         ASSERT_TRUE(MainLoop::shared().runUntil([&] { return QFileInfo(notes).size() > read; }, 60));
         program.waitForFinished(100 + int(random() % 500));
         ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
@@ -171,7 +171,7 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         }
         read = journal.pos();
 
-        EXPECT_EQ(outputOf(u"sqlite3"_qs, {databaseIn(home), u"PRAGMA integrity_check"_qs}).trimmed(), "ok");
+        EXPECT_EQ(outputOf(u"sqlite3"_s, {databaseIn(home), u"PRAGMA integrity_check"_s}).trimmed(), "ok");
         const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
         finishMemoWork();
         const auto scan = list->updateAndAddRecordingsForReferenceLocations();

@@ -42,34 +42,34 @@ protected:
 } // namespace
 
 TEST_F(NotificationManagerTest, ARemindersWayFromScheduledToSeen) {
-    manager->scheduleReminderNotificationWithBody(u"a"_qs, in(1), u"A"_qs);
-    manager->scheduleReminderNotificationWithBody(u"b"_qs, in(100.2), u"B"_qs);
-    manager->scheduleReminderNotificationWithBody(u"c"_qs, in(200), u"C"_qs);
-    manager->scheduleReminderNotificationWithBody(u"x"_qs, in(100), {});
-    EXPECT_EQ(manager->dueReminderIdentifiers(), QSet<QString>{u"A"_qs});
+    manager->scheduleReminderNotificationWithBody(u"a"_s, in(1), u"A"_s);
+    manager->scheduleReminderNotificationWithBody(u"b"_s, in(100.2), u"B"_s);
+    manager->scheduleReminderNotificationWithBody(u"c"_s, in(200), u"C"_s);
+    manager->scheduleReminderNotificationWithBody(u"x"_s, in(100), {});
+    EXPECT_EQ(manager->dueReminderIdentifiers(), QSet<QString>{u"A"_s});
     EXPECT_EQ(manager->datesForScheduledReminderIdentifiers(),
-        (QHash<QString, Date>{{u"B"_qs, in(100)}, {u"C"_qs, in(200)}}));
+        (QHash<QString, Date>{{u"B"_s, in(100)}, {u"C"_s, in(200)}}));
     EXPECT_TRUE(badgeBecomes(1));
-    EXPECT_FALSE(manager->setIsDue(true, u"C"_qs, in(200)));
-    EXPECT_FALSE(manager->isDueReminderWithIdentifier(u"C"_qs, in(200)));
+    EXPECT_FALSE(manager->setIsDue(true, u"C"_s, in(200)));
+    EXPECT_FALSE(manager->isDueReminderWithIdentifier(u"C"_s, in(200)));
 
     MainLoop::shared().advance(101);
     EXPECT_TRUE(badgeBecomes(2));
-    EXPECT_TRUE(manager->isDueReminderWithIdentifier(u"B"_qs, in(-1)));
-    EXPECT_FALSE(manager->setIsDue(false, u"B"_qs, in(-1)));
-    manager->cancelReminderNotificationWithIdentifier(u"A"_qs);
+    EXPECT_TRUE(manager->isDueReminderWithIdentifier(u"B"_s, in(-1)));
+    EXPECT_FALSE(manager->setIsDue(false, u"B"_s, in(-1)));
+    manager->cancelReminderNotificationWithIdentifier(u"A"_s);
     // A cancelled one never comes.
-    manager->cancelReminderNotificationWithIdentifier(u"C"_qs);
+    manager->cancelReminderNotificationWithIdentifier(u"C"_s);
     MainLoop::shared().advance(200);
     EXPECT_TRUE(manager->dueReminderIdentifiers().isEmpty());
     EXPECT_TRUE(badgeBecomes(0));
 }
 
 TEST_F(NotificationManagerTest, TakesWhatAllMemosSay) {
-    manager->scheduleReminderNotificationWithBody(u"old"_qs, in(50), u"Old"_qs);
-    manager->setDueReminderIdentifiers({u"A"_qs, u"B"_qs}, {{u"C"_qs, {in(20), u"c"_qs}}});
+    manager->scheduleReminderNotificationWithBody(u"old"_s, in(50), u"Old"_s);
+    manager->setDueReminderIdentifiers({u"A"_s, u"B"_s}, {{u"C"_s, {in(20), u"c"_s}}});
     EXPECT_TRUE(badgeBecomes(2));
-    EXPECT_EQ(manager->datesForScheduledReminderIdentifiers().keys(), QStringList{u"C"_qs});
+    EXPECT_EQ(manager->datesForScheduledReminderIdentifiers().keys(), QStringList{u"C"_s});
 }
 
 // With the desktop's own service, on a bus and a display of their own.
@@ -78,7 +78,7 @@ TEST(Reminders, AppearAfterARestart) {
     int numbers[2];
     ASSERT_EQ(pipe(numbers), 0);
     display.setStandardOutputFile(QProcess::nullDevice());
-    display.start(u"Xvfb"_qs, {u"-displayfd"_qs, QString::number(numbers[1]), u"-nolisten"_qs, u"tcp"_qs});
+    display.start(u"Xvfb"_s, {u"-displayfd"_s, QString::number(numbers[1]), u"-nolisten"_s, u"tcp"_s});
     ASSERT_TRUE(display.waitForStarted(-1));
     close(numbers[1]);
     char number[16] = {};
@@ -91,10 +91,10 @@ TEST(Reminders, AppearAfterARestart) {
     char name[] = "test", *argv[] = {name, nullptr};
     const QCoreApplication application(argc, argv);
     const QTemporaryDir folder;
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     auto list = make<RecordingListWithDBStorage>(path);
     const auto memo = list->addRecording();
-    memo->setTitle(u"Call <b>Ümit</b> & Co."_qs);
+    memo->setTitle(u"Call <b>Ümit</b> & Co."_s);
     memo->setReminderDate(Date::now().addingSeconds(2));
     ASSERT_TRUE(memo->commitRow());
     const auto answers = [](const NotificationManager::Pointer &manager) {
@@ -107,22 +107,22 @@ TEST(Reminders, AppearAfterARestart) {
     const auto open = [&](const QVariantMap &userInfo) {
         opened = NotificationManager::uidFromUserInfo(userInfo);
     };
-    NoticeSchedule::shared()->setOpenHandler(u"Open"_qs, open);
+    NoticeSchedule::shared()->setOpenHandler(u"Open"_s, open);
     // Due while no service runs: it isn't lost.
     EXPECT_FALSE(answers(NotificationManager::sharedManager()));
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->isReminderActive(); }, 60));
 
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(u"DISPLAY"_qs, u':' + QString::fromLatin1(number).trimmed());
-    environment.insert(u"HOME"_qs, folder.path());
+    environment.insert(u"DISPLAY"_s, u':' + QString::fromLatin1(number).trimmed());
+    environment.insert(u"HOME"_s, folder.path());
     daemon.setProcessEnvironment(environment);
     daemon.setProcessChannelMode(QProcess::MergedChannels);
-    daemon.start(u"dunst"_qs, {u"-print"_qs});
+    daemon.start(u"dunst"_s, {u"-print"_s});
     ASSERT_TRUE(daemon.waitForStarted(-1));
     ASSERT_TRUE(
         MainLoop::shared().runUntil([&] { return answers(NotificationManager::sharedManager()); }, 60));
     const auto next = make<NoticeSchedule>();
-    next->setOpenHandler(u"Open"_qs, open);
+    next->setOpenHandler(u"Open"_s, open);
     QByteArray shown;
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] {
@@ -132,15 +132,15 @@ TEST(Reminders, AppearAfterARestart) {
         30))
         << shown.constData();
     // A click on it.
-    QProcess::startDetached(u"dunstctl"_qs, {u"action"_qs});
+    QProcess::startDetached(u"dunstctl"_s, {u"action"_s});
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return opened == memo->uid(); }, 10));
     // Once only.
     EXPECT_TRUE(MainLoop::shared().runUntil([] { return make<NoticeSchedule>()->waiting().isEmpty(); }, 10));
     EXPECT_EQ(shown.count("summary:"), 1) << shown.constData();
     // Whoever has set a code doesn't want titles read by those who pass by.
-    Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_qs);
+    Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_s);
     make<NotificationManager>(next)->scheduleReminderNotificationWithBody(
-        u"Secret"_qs, Date::now().addingSeconds(2), u"S"_qs);
+        u"Secret"_s, Date::now().addingSeconds(2), u"S"_s);
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] {
             shown += daemon.readAll();

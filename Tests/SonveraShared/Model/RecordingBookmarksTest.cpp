@@ -35,7 +35,7 @@ protected:
         const QString file = MemoFolders::absoluteFilePathFor(name);
         saveSound(file, tone({44100, 1}, 1, 440));
         EXPECT_TRUE(RecordingFile::recordingFileWithURL(Url::fromFilePath(file, false))
-                        ->saveBookmarks(*BookmarkList::listWithBookmarks({bookmark(0.5, u"b"_qs, u"B"_qs)})));
+                        ->saveBookmarks(*BookmarkList::listWithBookmarks({bookmark(0.5, u"b"_s, u"B"_s)})));
         const auto memo = list->addRecordingFromLocalFileName(name);
         settle();
         return memo;
@@ -47,55 +47,55 @@ protected:
 
     const QTemporaryDir folder;
     const RecordingListWithDBStorage::Pointer list =
-        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
 };
 
 } // namespace
 
 TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
-    const auto memo = this->memo(u"one.m4a"_qs);
+    const auto memo = this->memo(u"one.m4a"_s);
     memo->dehydrate();
     settle();
     const auto shown = memo->bookmarks();
     EXPECT_TRUE(shown->isEmpty());
-    shown->addObject(variantOf(bookmark(0.25, u"a"_qs)));
+    shown->addObject(variantOf(bookmark(0.25, u"a"_s)));
     MemoWork::fileOperationQueue()->drain();
     // Loaded, but not shown yet.
-    shown->addObject(variantOf(bookmark(0.75, u"c"_qs)));
+    shown->addObject(variantOf(bookmark(0.75, u"c"_s)));
     settle();
     EXPECT_EQ(memo->bookmarks(), shown);
-    EXPECT_EQ(joined(shown), u"a b c"_qs);
+    EXPECT_EQ(joined(shown), u"a b c"_s);
     memo->commit();
     settle();
-    EXPECT_EQ(joined(inFile(*memo)), u"a b c"_qs);
+    EXPECT_EQ(joined(inFile(*memo)), u"a b c"_s);
     EXPECT_FALSE(memo->areBookmarksDirty());
 
     shown->removeObjectAtIndex(1);
     EXPECT_TRUE(memo->areBookmarksDirty());
     memo->commit();
     settle();
-    EXPECT_EQ(joined(inFile(*memo)), u"a c"_qs);
+    EXPECT_EQ(joined(inFile(*memo)), u"a c"_s);
 }
 
 TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
-    const auto memo = this->memo(u"two.m4a"_qs);
+    const auto memo = this->memo(u"two.m4a"_s);
     const QByteArray file = stateOfFile(memo->currentURL());
     MainLoop::shared().useManualClock();
-    memo->setTitle(u"New"_qs);
-    memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.75, u"c"_qs, "picture")));
+    memo->setTitle(u"New"_s);
+    memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.75, u"c"_s, "picture")));
     MainLoop::shared().advance(5);
     settle();
     MainLoop::shared().useSystemClock();
     EXPECT_EQ(stateOfFile(memo->currentURL()), file) << "A long one isn't written for each change.";
     // As the next start finds it.
     const auto next = make<Recording>(memo->database()->rows(false).first(), nullptr, nullptr);
-    EXPECT_EQ(next->title(), u"New"_qs);
-    EXPECT_EQ(joined(next->bookmarks()), u"b c"_qs);
+    EXPECT_EQ(next->title(), u"New"_s);
+    EXPECT_EQ(joined(next->bookmarks()), u"b c"_s);
     EXPECT_EQ(next->bookmarks()->bookmarks().last()->imageData(), "picture");
 }
 
 TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
-    const auto memo = this->memo(u"three.m4a"_qs);
+    const auto memo = this->memo(u"three.m4a"_s);
     const auto shown = memo->bookmarks();
     settle();
     int notices = 0;
@@ -106,33 +106,33 @@ TEST_F(RecordingBookmarksTest, EqualBookmarksChangeNothingButAreSaved) {
     EXPECT_EQ(notices, 0);
     EXPECT_FALSE(memo->bookmarks()->isEmpty());
     MemoWork::fileOperationQueue()->async(
-        [&] { memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0, u"x"_qs)})); });
+        [&] { memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0, u"x"_s)})); });
     settle();
-    EXPECT_EQ(joined(shown), u"x"_qs);
+    EXPECT_EQ(joined(shown), u"x"_s);
     memo->deleteAllBookmarks();
     EXPECT_TRUE(shown->isEmpty());
 }
 
 TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
-    saveSound(MemoFolders::absoluteFilePathFor(u"a.mp3"_qs), tone({44100, 1}, 1, 440));
-    const auto memo = list->addRecordingFromLocalFileName(u"a.mp3"_qs);
+    saveSound(MemoFolders::absoluteFilePathFor(u"a.mp3"_s), tone({44100, 1}, 1, 440));
+    const auto memo = list->addRecordingFromLocalFileName(u"a.mp3"_s);
     settle();
     const QImage picture(4, 3, QImage::Format_RGB32);
-    const auto pictured = bookmark(0.5, u"m"_qs)->bookmarkByChangingImage(picture);
+    const auto pictured = bookmark(0.5, u"m"_s)->bookmarkByChangingImage(picture);
     memo->setBookmarks(BookmarkList::listWithBookmarks({pictured}));
-    memo->setTitle(u"Renamed"_qs);
+    memo->setTitle(u"Renamed"_s);
     memo->commit();
     settle();
-    EXPECT_EQ(memo->fileName(), u"Renamed.mp3"_qs);
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"a.mp3"_qs), nullptr);
-    const auto stored = MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_qs);
-    EXPECT_EQ(joined(stored), u"m"_qs);
+    EXPECT_EQ(memo->fileName(), u"Renamed.mp3"_s);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"a.mp3"_s), nullptr);
+    const auto stored = MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_s);
+    EXPECT_EQ(joined(stored), u"m"_s);
     EXPECT_FALSE(stored->bookmarkAtIndex(0)->image().isNull());
     EXPECT_FALSE(memo->areBookmarksDirty());
     // The picture has a file, which belongs to the memo.
     const QString file = stored->bookmarkAtIndex(0)->absoluteImageFilePath();
     EXPECT_TRUE(QFile::exists(file));
-    memo->setTitle(u"Again"_qs);
+    memo->setTitle(u"Again"_s);
     memo->bookmarks()->addBookmarkAtPosition(0.7);
     memo->commit();
     settle();
@@ -143,38 +143,38 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     // The next file of that name isn't this memo's.
     list->eraseAndRemoveRecording(memo);
     settle();
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Again.mp3"_qs), nullptr);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Again.mp3"_s), nullptr);
     EXPECT_FALSE(QFile::exists(file));
 }
 
 TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
     registerBookmarkClasses();
-    const auto manager = KTNSPropertiesManager::propertiesManagerWithFile(u"Bookmarks.archive"_qs);
+    const auto manager = KTNSPropertiesManager::propertiesManagerWithFile(u"Bookmarks.archive"_s);
     const auto floats = make<KTNSSortedFloatArray>();
     floats->addFloat(20);
     floats->addFloat(1.5);
     ASSERT_TRUE(manager->setProperty(
-        QVariantMap{{u"TimestampsArray"_qs, variantOf(floats)}}, u"Bookmarks"_qs, u"old.mp3"_qs));
-    const auto list = MemoExtras::bookmarksForFileNamed(u"old.mp3"_qs);
+        QVariantMap{{u"TimestampsArray"_s, variantOf(floats)}}, u"Bookmarks"_s, u"old.mp3"_s));
+    const auto list = MemoExtras::bookmarksForFileNamed(u"old.mp3"_s);
     ASSERT_TRUE(list && list->count() == 2);
     EXPECT_EQ(list->bookmarkAtIndex(0)->position(), 1.5);
-    ASSERT_TRUE(MemoExtras::setBookmarks(make<BookmarkList>(), u"old.mp3"_qs));
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"old.mp3"_qs), nullptr);
+    ASSERT_TRUE(MemoExtras::setBookmarks(make<BookmarkList>(), u"old.mp3"_s));
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"old.mp3"_s), nullptr);
 }
 
 TEST_F(RecordingBookmarksTest, TakesOverWhatAnotherVersionHas) {
-    const auto memo = this->memo(u"four.m4a"_qs);
+    const auto memo = this->memo(u"four.m4a"_s);
     memo->setBookmarks(
-        BookmarkList::listWithBookmarks({bookmark(0, {}, u"1"_qs), bookmark(1, u"b"_qs, u"2"_qs)}));
+        BookmarkList::listWithBookmarks({bookmark(0, {}, u"1"_s), bookmark(1, u"b"_s, u"2"_s)}));
     const auto other = make<Recording>();
-    other->setTitle(u"Other"_qs);
+    other->setTitle(u"Other"_s);
     other->setDate(memo->date());
     other->setBookmarks(BookmarkList::listWithBookmarks(
-        {bookmark(0, u"a"_qs, u"1"_qs), bookmark(1, u"b"_qs, u"2"_qs), bookmark(2, u"c"_qs, u"3"_qs)}));
+        {bookmark(0, u"a"_s, u"1"_s), bookmark(1, u"b"_s, u"2"_s), bookmark(2, u"c"_s, u"3"_s)}));
     QStringList names;
     MemoWork::fileOperationQueue()->async([&] { names = memo->updateInfoUsingRecording(other); });
     settle();
-    EXPECT_EQ(names, QStringList{u"Title"_qs});
-    EXPECT_EQ(joined(memo->bookmarks()), u"a b c"_qs);
-    EXPECT_NE(memo->title(), u"Other"_qs);
+    EXPECT_EQ(names, QStringList{u"Title"_s});
+    EXPECT_EQ(joined(memo->bookmarks()), u"a b c"_s);
+    EXPECT_NE(memo->title(), u"Other"_s);
 }

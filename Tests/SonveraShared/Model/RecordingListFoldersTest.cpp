@@ -36,20 +36,20 @@ protected:
         QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
         // All tests use the same sound and names.
-        KTNSPropertiesManager::propertiesManagerWithFile(u"LostFiles.archive"_qs)->deleteAllProperties();
+        KTNSPropertiesManager::propertiesManagerWithFile(u"LostFiles.archive"_s)->deleteAllProperties();
     }
 
     static void mark(const Recording::Pointer &memo) {
         memo->setStar(2);
         memo->setLastPosition(0.5);
         memo->setBookmarks(
-            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_qs)}));
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"here"_s)}));
         EXPECT_TRUE(memo->commitSynchronously(true));
     }
     static QString local(const QString &name) { return MemoFolders::absoluteFilePathFor(name); }
     void put(const QString &path) const {
         // As other programs do: the file appears when it's whole.
-        const QString hidden = QFileInfo(path).path() + u"/.new"_qs;
+        const QString hidden = QFileInfo(path).path() + u"/.new"_s;
         EXPECT_TRUE(QFile::copy(sound, hidden));
         EXPECT_EQ(std::rename(qPrintable(hidden), qPrintable(path)), 0);
     }
@@ -71,56 +71,56 @@ protected:
     static void settle() { finishMemoWork(); }
 
     const QTemporaryDir folder;
-    const QString sound = folder.filePath(u"sound.m4a"_qs);
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString sound = folder.filePath(u"sound.m4a"_s);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
 };
 
 } // namespace
 
 TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
-    for (const QString &name : {u"2024-01-05 10_30.m4a"_qs, u"b.M4A"_qs, u".hidden.m4a"_qs, u"notes.txt"_qs})
+    for (const QString &name : {u"2024-01-05 10_30.m4a"_s, u"b.M4A"_s, u".hidden.m4a"_s, u"notes.txt"_s})
         put(local(name));
-    QDir().mkpath(local(u"folder.m4a"_qs));
+    QDir().mkpath(local(u"folder.m4a"_s));
     const auto progress = list->updateAndAddRecordingsForReferenceLocations();
     EXPECT_EQ(list->updateAndAddRecordingsForReferenceLocations(), progress);
     settle();
     EXPECT_TRUE(progress->isComplete());
-    EXPECT_EQ(titles(), (QStringList{u"2024-01-05 10:30"_qs, u"b"_qs}));
-    const auto memo = list->recordingForFileName(u"b.M4A"_qs);
+    EXPECT_EQ(titles(), (QStringList{u"2024-01-05 10:30"_s, u"b"_s}));
+    const auto memo = list->recordingForFileName(u"b.M4A"_s);
     EXPECT_NEAR(memo->duration(), 1, 0.1);
 
     // Changed, renamed and removed while nobody looked.
     memo->setStar(1);
     memo->setLastPosition(0.5);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    ASSERT_TRUE(QFile::rename(local(u"b.M4A"_qs), local(u"c.m4a"_qs)));
-    ASSERT_TRUE(QFile::remove(local(u"2024-01-05 10_30.m4a"_qs)));
-    say(local(u"c.m4a"_qs), {{u"title"_qs, u"New"_qs}});
+    ASSERT_TRUE(QFile::rename(local(u"b.M4A"_s), local(u"c.m4a"_s)));
+    ASSERT_TRUE(QFile::remove(local(u"2024-01-05 10_30.m4a"_s)));
+    say(local(u"c.m4a"_s), {{u"title"_s, u"New"_s}});
     const timespec later[2] = {{0, UTIME_OMIT}, {time(nullptr) + 10, 0}};
-    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u"c.m4a"_qs)), later, 0), 0);
+    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u"c.m4a"_s)), later, 0), 0);
     scan();
     scan();
-    EXPECT_EQ(titles(), QStringList{u"New"_qs});
-    EXPECT_EQ(list->recordingForFileName(u"c.m4a"_qs), memo);
+    EXPECT_EQ(titles(), QStringList{u"New"_s});
+    EXPECT_EQ(list->recordingForFileName(u"c.m4a"_s), memo);
     EXPECT_EQ(memo->lastPosition(), 0.5);
 
     // The text search reads the database.
-    say(local(u"c.m4a"_qs), {{u"title"_qs, u"Newer"_qs}});
+    say(local(u"c.m4a"_s), {{u"title"_s, u"Newer"_s}});
     const timespec latest[2] = {{0, UTIME_OMIT}, {time(nullptr) + 20, 0}};
-    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u"c.m4a"_qs)), latest, 0), 0);
+    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u"c.m4a"_s)), latest, 0), 0);
     scan();
-    EXPECT_EQ(RecordingDatabase::open(path)->rows(false).value(0).title, u"Newer"_qs);
+    EXPECT_EQ(RecordingDatabase::open(path)->rows(false).value(0).title, u"Newer"_s);
 
     // A copy is a memo of its own.
-    ASSERT_TRUE(QFile::copy(local(u"c.m4a"_qs), local(u"d.m4a"_qs)));
+    ASSERT_TRUE(QFile::copy(local(u"c.m4a"_s), local(u"d.m4a"_s)));
     scan();
     ASSERT_EQ(list->count(), 2);
-    EXPECT_NE(list->recordingForFileName(u"d.m4a"_qs)->uid(), memo->uid());
+    EXPECT_NE(list->recordingForFileName(u"d.m4a"_s)->uid(), memo->uid());
 }
 
 TEST_F(RecordingListFoldersTest, NamesThatDifferInTheirUnicodeFormAreTwoMemos) {
-    const QString composed = u"Caf\u00e9.m4a"_qs, decomposed = u"Cafe\u0301.m4a"_qs;
+    const QString composed = u"Caf\u00e9.m4a"_s, decomposed = u"Cafe\u0301.m4a"_s;
     put(local(decomposed));
     scan();
     // A single file is found in either form.
@@ -153,7 +153,7 @@ TEST_F(RecordingListFoldersTest, NamesThatDifferInTheirUnicodeFormAreTwoMemos) {
 }
 
 TEST_F(RecordingListFoldersTest, ReadsAFileAgainThatWasStillBeingWritten) {
-    QFile whole(sound), file(local(u"Slow.m4a"_qs));
+    QFile whole(sound), file(local(u"Slow.m4a"_s));
     ASSERT_TRUE(whole.open(QFile::ReadOnly) && file.open(QFile::WriteOnly));
     file.write(whole.read(whole.size() / 2));
     file.flush();
@@ -183,7 +183,7 @@ TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
         QString ownFile;
         qsizetype count;
     };
-    const QString a = u"a.wav"_qs, b = u"b.wav"_qs;
+    const QString a = u"a.wav"_s, b = u"b.wav"_s;
     const Case cases[] = {
         {"renamed", [&] { move(a, b); }, b, 1},
         {"copied", [&] { EXPECT_TRUE(QFile::copy(local(a), local(b))); }, a, 2},
@@ -240,7 +240,7 @@ TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
 }
 
 TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
-    for (const QString &name : {u"a.mp3"_qs, u"a.aac"_qs, u"a.wav"_qs}) {
+    for (const QString &name : {u"a.mp3"_s, u"a.aac"_s, u"a.wav"_s}) {
         SCOPED_TRACE(qPrintable(name));
         const QString away = folder.filePath(name);
         const auto move = [](const QString &from, const QString &to) {
@@ -283,13 +283,13 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
         memo->bookmarks();
         settle();
         ASSERT_EQ(memo->bookmarks()->count(), 1);
-        EXPECT_EQ(memo->bookmarks()->bookmarks()[0]->text(), u"here"_qs);
+        EXPECT_EQ(memo->bookmarks()->bookmarks()[0]->text(), u"here"_s);
         memo = nullptr;
         ASSERT_TRUE(QFile::remove(local(name)));
         scan();
     }
     // One that the user only listened to isn't written.
-    const QString name = u"b.wav"_qs, away = folder.filePath(name);
+    const QString name = u"b.wav"_s, away = folder.filePath(name);
     const auto content = [&] { return FileManager::defaultManager().contentsOfFile(local(name)); };
     saveSound(local(name), tone({44100, 1}, 1, 440));
     const QByteArray before = content();
@@ -305,8 +305,8 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
 }
 
 TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) {
-    const QString part = u"0 part.m4a"_qs;
-    for (const QString &name : {u"a.m4a"_qs, u"a.aac"_qs}) {
+    const QString part = u"0 part.m4a"_s;
+    for (const QString &name : {u"a.m4a"_s, u"a.aac"_s}) {
         SCOPED_TRACE(qPrintable(name));
         saveSound(local(name), tone({44100, 1}, 1, 440));
         scan();
@@ -343,18 +343,18 @@ TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) 
 }
 
 TEST_F(RecordingListFoldersTest, SavesIntoItsOwnFileWhenAnotherHasItsName) {
-    put(local(u"a.m4a"_qs));
+    put(local(u"a.m4a"_s));
     scan();
-    const auto memo = list->recordingForFileName(u"a.m4a"_qs);
-    ASSERT_EQ(std::rename(qPrintable(local(u"a.m4a"_qs)), qPrintable(local(u"b.m4a"_qs))), 0);
-    saveSound(local(u"a.m4a"_qs), tone({44100, 1}, 2, 880));
+    const auto memo = list->recordingForFileName(u"a.m4a"_s);
+    ASSERT_EQ(std::rename(qPrintable(local(u"a.m4a"_s)), qPrintable(local(u"b.m4a"_s))), 0);
+    saveSound(local(u"a.m4a"_s), tone({44100, 1}, 2, 880));
     // Before any scan.
     memo->setStar(1);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    EXPECT_EQ(memo->fileName(), u"b.m4a"_qs);
+    EXPECT_EQ(memo->fileName(), u"b.m4a"_s);
     list->eraseAndRemoveRecording(memo);
     settle();
-    EXPECT_FALSE(QFile::exists(local(u"b.m4a"_qs)));
+    EXPECT_FALSE(QFile::exists(local(u"b.m4a"_s)));
     scan();
     ASSERT_EQ(list->count(), 1);
     EXPECT_GT(list->recordingAtIndex(0)->duration(), 1.5);
@@ -362,10 +362,10 @@ TEST_F(RecordingListFoldersTest, SavesIntoItsOwnFileWhenAnotherHasItsName) {
 }
 
 TEST_F(RecordingListFoldersTest, FilesThatExchangeTheirNamesStayTheirMemos) {
-    for (const QString &extension : {u"m4a"_qs, u"mp3"_qs, u"wav"_qs})
+    for (const QString &extension : {u"m4a"_s, u"mp3"_s, u"wav"_s})
         for (const bool isSavedFirst : {false, true}) {
             SCOPED_TRACE(qPrintable(extension));
-            const QStringList names{u"a."_qs + extension, u"b."_qs + extension, u"c."_qs + extension};
+            const QStringList names{u"a."_s + extension, u"b."_s + extension, u"c."_s + extension};
             for (int i = 0; i < 3; ++i)
                 saveSound(local(names[i]), tone({44100, 1}, 1 + i, 440));
             scan();
@@ -383,10 +383,10 @@ TEST_F(RecordingListFoldersTest, FilesThatExchangeTheirNamesStayTheirMemos) {
             const auto move = [](const QString &from, const QString &to) {
                 EXPECT_EQ(std::rename(qPrintable(local(from)), qPrintable(local(to))), 0);
             };
-            move(names[0], u"other"_qs);
+            move(names[0], u"other"_s);
             move(names[2], names[0]);
             move(names[1], names[2]);
-            move(u"other"_qs, names[1]);
+            move(u"other"_s, names[1]);
             if (isSavedFirst) {
                 memos[0]->setStar(1);
                 ASSERT_TRUE(memos[0]->commitSynchronously(true));
@@ -413,18 +413,18 @@ TEST_F(RecordingListFoldersTest, FilesThatExchangeTheirNamesStayTheirMemos) {
 }
 
 TEST_F(RecordingListFoldersTest, KnowsAFileWhoseRenameWasCutOff) {
-    for (const QString &name : {u"kept.m4a"_qs, u"deleted.m4a"_qs})
+    for (const QString &name : {u"kept.m4a"_s, u"deleted.m4a"_s})
         put(local(name));
     scan();
-    const auto kept = list->recordingForFileName(u"kept.m4a"_qs),
-               deleted = list->recordingForFileName(u"deleted.m4a"_qs);
+    const auto kept = list->recordingForFileName(u"kept.m4a"_s),
+               deleted = list->recordingForFileName(u"deleted.m4a"_s);
     for (const auto &memo : {kept, deleted}) {
         memo->setStar(1);
         ASSERT_TRUE(memo->commitSynchronously(true));
     }
     list->closeDatabase();
-    for (const QString &name : {u"kept.m4a"_qs, u"deleted.m4a"_qs})
-        ASSERT_TRUE(QFile::rename(local(name), local(u"new "_qs + name)));
+    for (const QString &name : {u"kept.m4a"_s, u"deleted.m4a"_s})
+        ASSERT_TRUE(QFile::rename(local(name), local(u"new "_s + name)));
     {
         // Of an older file of this name.
         const auto database = RecordingDatabase::open(path);
@@ -432,28 +432,28 @@ TEST_F(RecordingListFoldersTest, KnowsAFileWhoseRenameWasCutOff) {
         for (const RecordingRow &row : rows)
             if (row.uid == kept->uid())
                 EXPECT_TRUE(database->updateRow(
-                    row, {}, {}, {{local(u"new kept.m4a"_qs), row.uid, FileRemoval::Never}}));
+                    row, {}, {}, {{local(u"new kept.m4a"_s), row.uid, FileRemoval::Never}}));
     }
     list = make<RecordingListWithDBStorage>(path);
     settle();
     // Before any scan.
     list->eraseAndRemoveRecording(list->recordingForUid(deleted->uid()));
     settle();
-    EXPECT_FALSE(QFile::exists(local(u"new deleted.m4a"_qs)));
+    EXPECT_FALSE(QFile::exists(local(u"new deleted.m4a"_s)));
     scan();
-    ASSERT_EQ(titles(), QStringList{u"kept"_qs});
-    EXPECT_EQ(list->recordingForUid(kept->uid())->fileName(), u"new kept.m4a"_qs);
+    ASSERT_EQ(titles(), QStringList{u"kept"_s});
+    EXPECT_EQ(list->recordingForUid(kept->uid())->fileName(), u"new kept.m4a"_s);
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
 TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
-    put(local(u"a.m4a"_qs));
+    put(local(u"a.m4a"_s));
     scan();
     ASSERT_EQ(list->count(), 1);
-    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_qs;
+    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_s;
     ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
     const auto memo = list->recordingAtIndex(0);
-    EXPECT_TRUE(QFile::link(u"/nowhere"_qs, documents));
+    EXPECT_TRUE(QFile::link(u"/nowhere"_s, documents));
     EXPECT_TRUE(memo->audioFileStillExists());
     scan();
     EXPECT_EQ(list->count(), 1);
@@ -462,27 +462,27 @@ TEST_F(RecordingListFoldersTest, KeepsMemosOfAFolderThatCannotBeRead) {
 }
 
 TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
-    for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs, u"deleted.m4a"_qs})
+    for (const QString &name : {u"a.m4a"_s, u"b.m4a"_s, u"deleted.m4a"_s})
         put(local(name));
     scan();
-    const auto memo = list->recordingForFileName(u"a.m4a"_qs);
+    const auto memo = list->recordingForFileName(u"a.m4a"_s);
     memo->setLastPosition(0.5);
-    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_qs;
+    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_s;
     // What is left where a disk was mounted may have been the memo folder once.
     for (const bool wasMemoFolder : {false, true}) {
         ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
         ASSERT_TRUE(QDir().mkpath(documents));
-        if (QFile file(local(u".Sonvera"_qs)); wasMemoFolder)
+        if (QFile file(local(u".Sonvera"_s)); wasMemoFolder)
             ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("another") > 0);
-        put(folder.filePath(u"a.m4a"_qs));
-        const auto added = list->addRecordingFromURL(Url::fromFilePath(folder.filePath(u"a.m4a"_qs), false));
+        put(folder.filePath(u"a.m4a"_s));
+        const auto added = list->addRecordingFromURL(Url::fromFilePath(folder.filePath(u"a.m4a"_s), false));
         ASSERT_TRUE(added);
-        EXPECT_EQ(added->fileName(), u"a 2.m4a"_qs);
-        if (const auto deleted = list->recordingForFileName(u"deleted.m4a"_qs))
+        EXPECT_EQ(added->fileName(), u"a 2.m4a"_s);
+        if (const auto deleted = list->recordingForFileName(u"deleted.m4a"_s))
             list->eraseAndRemoveRecording(deleted);
         settle();
         scan();
-        EXPECT_EQ(titles(), (QStringList{u"a"_qs, u"a"_qs, u"b"_qs}));
+        EXPECT_EQ(titles(), (QStringList{u"a"_s, u"a"_s, u"b"_s}));
         ASSERT_TRUE(QDir(documents).removeRecursively());
         ASSERT_EQ(std::rename(qPrintable(away), qPrintable(documents)), 0);
         list = nullptr;
@@ -490,17 +490,17 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
         list = make<RecordingListWithDBStorage>(path);
         settle();
         scan();
-        EXPECT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs}));
-        EXPECT_EQ(list->recordingForFileName(u"a.m4a"_qs)->lastPosition(), 0.5);
+        EXPECT_EQ(titles(), (QStringList{u"a"_s, u"b"_s}));
+        EXPECT_EQ(list->recordingForFileName(u"a.m4a"_s)->lastPosition(), 0.5);
     }
     // There, what is missing was deleted.
-    ASSERT_TRUE(QFile::remove(local(u"b.m4a"_qs)));
+    ASSERT_TRUE(QFile::remove(local(u"b.m4a"_s)));
     scan();
-    EXPECT_EQ(titles(), QStringList{u"a"_qs});
+    EXPECT_EQ(titles(), QStringList{u"a"_s});
 }
 
 TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
-    for (const QString &name : {u"old.m4a"_qs, u"new.m4a"_qs, u"unsent.m4a"_qs})
+    for (const QString &name : {u"old.m4a"_s, u"new.m4a"_s, u"unsent.m4a"_s})
         put(local(name));
     scan();
     for (const auto &recording : list->arrayCopy()) {
@@ -511,59 +511,59 @@ TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
     EXPECT_EQ(list->count(), 3);
     UserDefaults::setDeleteRecordingAfterSendAfter(100);
     scan();
-    EXPECT_EQ(titles(), (QStringList{u"new"_qs, u"unsent"_qs}));
-    EXPECT_FALSE(QFile::exists(local(u"old.m4a"_qs)));
+    EXPECT_EQ(titles(), (QStringList{u"new"_s, u"unsent"_s}));
+    EXPECT_FALSE(QFile::exists(local(u"old.m4a"_s)));
     UserDefaults::setDeleteRecordingAfterSendAfter(0);
 }
 
 TEST_F(RecordingListFoldersTest, WithoutItsDatabaseEverythingComesBackFromTheFiles) {
-    put(local(u"a.m4a"_qs));
-    saveSound(local(u"b.wav"_qs), tone({44100, 1}, 1, 440));
-    saveSound(local(u"c.mp3"_qs), tone({44100, 1}, 1, 440));
+    put(local(u"a.m4a"_s));
+    saveSound(local(u"b.wav"_s), tone({44100, 1}, 1, 440));
+    saveSound(local(u"c.mp3"_s), tone({44100, 1}, 1, 440));
     // The segment's name comes first, so that it's found before its memo.
-    put(local(u"0 part.m4a"_qs));
+    put(local(u"0 part.m4a"_s));
     const auto partOf = [&](const QString &name) {
         return SoundPart{.file = Url::fromFilePath(local(name), false), .length = 0.5};
     };
-    say(local(u"a.m4a"_qs),
-        {{u"uid"_qs, u"A"_qs}, {u"sourceFileDescriptions"_qs,
-                                   EditList{partOf(u"a.m4a"_qs), partOf(u"0 part.m4a"_qs)}.toStored({})}});
+    say(local(u"a.m4a"_s),
+        {{u"uid"_s, u"A"_s}, {u"sourceFileDescriptions"_s,
+                                 EditList{partOf(u"a.m4a"_s), partOf(u"0 part.m4a"_s)}.toStored({})}});
     scan();
-    ASSERT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs, u"c"_qs}));
+    ASSERT_EQ(titles(), (QStringList{u"a"_s, u"b"_s, u"c"_s}));
     QImage picture(8, 8, QImage::Format_RGB32);
     picture.fill(Qt::red);
-    const auto marked = Bookmark::bookmarkWithPosition(0.25, u"Here"_qs)->bookmarkByChangingImage(picture);
+    const auto marked = Bookmark::bookmarkWithPosition(0.25, u"Here"_s)->bookmarkByChangingImage(picture);
     for (const auto &recording : list->arrayCopy()) {
-        recording->setTitle(u"Title of "_qs + recording->title());
+        recording->setTitle(u"Title of "_s + recording->title());
         recording->setStar(2);
-        recording->setTags(TagList::stringFromTags({u"t"_qs}));
+        recording->setTags(TagList::stringFromTags({u"t"_s}));
         recording->setBookmarks(BookmarkList::listWithBookmarks({marked}));
-        recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_qs}}));
+        recording->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
         MemoWork::fileOperationQueue()->async([=] { EXPECT_TRUE(recording->commitSynchronously(true)); });
     }
     settle();
 
     list = nullptr;
     settle();
-    for (const QString &suffix : {QString(), u"-wal"_qs, u"-shm"_qs})
+    for (const QString &suffix : {QString(), u"-wal"_s, u"-shm"_s})
         QFile::remove(path + suffix);
     list = make<RecordingListWithDBStorage>(path);
     ASSERT_TRUE(list->isEmpty());
     scan();
-    ASSERT_EQ(titles(), (QStringList{u"Title of a"_qs, u"Title of b"_qs, u"Title of c"_qs}));
-    EXPECT_EQ(list->recordingForUid(u"A"_qs)->sourceFileDescriptions().size(), 2);
+    ASSERT_EQ(titles(), (QStringList{u"Title of a"_s, u"Title of b"_s, u"Title of c"_s}));
+    EXPECT_EQ(list->recordingForUid(u"A"_s)->sourceFileDescriptions().size(), 2);
     for (const auto &recording : list->arrayCopy()) {
         EXPECT_EQ(recording->star(), 2);
-        EXPECT_EQ(recording->tags(), u"\"t\""_qs);
+        EXPECT_EQ(recording->tags(), u"\"t\""_s);
         recording->bookmarks();
         recording->transcription();
         settle();
         ASSERT_EQ(recording->bookmarks()->count(), 1);
-        EXPECT_EQ(recording->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_qs);
+        EXPECT_EQ(recording->bookmarks()->bookmarkAtIndex(0)->text(), u"Here"_s);
         EXPECT_TRUE(recording->bookmarks()->bookmarkAtIndex(0)->isImageAvailable());
-        EXPECT_EQ(recording->transcription().formattedString(), u"Word"_qs);
+        EXPECT_EQ(recording->transcription().formattedString(), u"Word"_s);
     }
-    EXPECT_TRUE(TagList::sharedList()->tags().contains(u"t"_qs));
+    EXPECT_TRUE(TagList::sharedList()->tags().contains(u"t"_s));
 }
 
 namespace {
@@ -574,8 +574,7 @@ protected:
     void SetUp() override {
         RecordingListFoldersTest::SetUp();
         QDir().mkpath(documents);
-        CloudContainer::setShared(
-            make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true)));
+        CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_s), true)));
         list->setUseiCloud(true);
         scan();
         AppLifecycle::shared()->setState(AppLifecycle::State::Active);
@@ -592,50 +591,49 @@ protected:
     testing::AssertionResult becomes(const std::function<bool()> &condition) {
         return MainLoop::shared().runUntil(condition, 200)
                    ? testing::AssertionSuccess()
-                   : testing::AssertionFailure() << qPrintable(titles().join(u", "_qs));
+                   : testing::AssertionFailure() << qPrintable(titles().join(u", "_s));
     }
     testing::AssertionResult becomes(const QStringList &expected) {
         return becomes([&] { return titles() == expected; });
     }
 
-    const QString documents = folder.filePath(u"cloud/Documents"_qs);
+    const QString documents = folder.filePath(u"cloud/Documents"_s);
 };
 
 } // namespace
 
 TEST_F(RecordingListCloudTest, FollowsWhatOtherProgramsDoToEachFile) {
-    put(inCloud(u"a.m4a"_qs));
-    put(inCloud(u"b.m4a"_qs));
-    ASSERT_TRUE(becomes(QStringList{u"a"_qs, u"b"_qs}));
-    const auto a = list->recordingForFileName(u"a.m4a"_qs), b = list->recordingForFileName(u"b.m4a"_qs);
+    put(inCloud(u"a.m4a"_s));
+    put(inCloud(u"b.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"a"_s, u"b"_s}));
+    const auto a = list->recordingForFileName(u"a.m4a"_s), b = list->recordingForFileName(u"b.m4a"_s);
     ASSERT_TRUE(becomes([&] { return b->duration() > 0 && !b->isDatabaseDirty(); }));
 
-    ASSERT_TRUE(QFile::rename(inCloud(u"a.m4a"_qs), inCloud(u"c.m4a"_qs)));
+    ASSERT_TRUE(QFile::rename(inCloud(u"a.m4a"_s), inCloud(u"c.m4a"_s)));
     EXPECT_TRUE(becomes([&] { return a->fileName() == u"c.m4a"; }));
-    saveSound(folder.filePath(u"longer.m4a"_qs), tone({44100, 1}, 3, 440));
-    say(folder.filePath(u"longer.m4a"_qs), {{u"title"_qs, u"Longer"_qs}});
-    ASSERT_EQ(
-        std::rename(qPrintable(folder.filePath(u"longer.m4a"_qs)), qPrintable(inCloud(u"b.m4a"_qs))), 0);
+    saveSound(folder.filePath(u"longer.m4a"_s), tone({44100, 1}, 3, 440));
+    say(folder.filePath(u"longer.m4a"_s), {{u"title"_s, u"Longer"_s}});
+    ASSERT_EQ(std::rename(qPrintable(folder.filePath(u"longer.m4a"_s)), qPrintable(inCloud(u"b.m4a"_s))), 0);
     EXPECT_TRUE(becomes([&] { return b->title() == u"Longer" && b->duration() > 2.5; }));
     // One takes the other's place.
-    ASSERT_EQ(std::rename(qPrintable(inCloud(u"c.m4a"_qs)), qPrintable(inCloud(u"b.m4a"_qs))), 0);
+    ASSERT_EQ(std::rename(qPrintable(inCloud(u"c.m4a"_s)), qPrintable(inCloud(u"b.m4a"_s))), 0);
     EXPECT_TRUE(becomes([&] { return list->count() == 1 && b->duration() < 1.5; }));
-    EXPECT_TRUE(QFile::exists(inCloud(u"b.m4a"_qs)));
+    EXPECT_TRUE(QFile::exists(inCloud(u"b.m4a"_s)));
 
-    ASSERT_TRUE(QFile::remove(inCloud(u"b.m4a"_qs)));
+    ASSERT_TRUE(QFile::remove(inCloud(u"b.m4a"_s)));
     EXPECT_TRUE(becomes(QStringList()));
 }
 
 TEST_F(RecordingListCloudTest, FollowsTheLocalFolderAndOneThatIsNotThereYet) {
     list->setUseiCloud(false);
-    put(local(u"a.m4a"_qs));
-    ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
-    const auto a = list->recordingForFileName(u"a.m4a"_qs);
+    put(local(u"a.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"a"_s}));
+    const auto a = list->recordingForFileName(u"a.m4a"_s);
     ASSERT_TRUE(becomes([&] { return a->duration() > 0 && !a->isDatabaseDirty(); }));
-    ASSERT_TRUE(QFile::rename(local(u"a.m4a"_qs), local(u"b.m4a"_qs)));
+    ASSERT_TRUE(QFile::rename(local(u"a.m4a"_s), local(u"b.m4a"_s)));
     EXPECT_TRUE(becomes([&] { return a->fileName() == u"b.m4a"; }));
     EXPECT_EQ(list->count(), 1);
-    ASSERT_TRUE(QFile::remove(local(u"b.m4a"_qs)));
+    ASSERT_TRUE(QFile::remove(local(u"b.m4a"_s)));
     EXPECT_TRUE(becomes(QStringList()));
 
     // The first device that has an empty cloud.
@@ -643,16 +641,16 @@ TEST_F(RecordingListCloudTest, FollowsTheLocalFolderAndOneThatIsNotThereYet) {
     QDir(documents).removeRecursively();
     settle();
     QDir().mkpath(documents);
-    put(inCloud(u"first.m4a"_qs));
-    ASSERT_TRUE(becomes(QStringList{u"first"_qs}));
-    put(inCloud(u"second.m4a"_qs));
-    EXPECT_TRUE(becomes(QStringList{u"first"_qs, u"second"_qs}));
+    put(inCloud(u"first.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"first"_s}));
+    put(inCloud(u"second.m4a"_s));
+    EXPECT_TRUE(becomes(QStringList{u"first"_s, u"second"_s}));
 }
 
 TEST_F(RecordingListCloudTest, AFileThatIsDeletedFirstAndThenReturnsKeepsItsMemo) {
-    put(inCloud(u"a.m4a"_qs));
-    ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
-    const auto memo = list->recordingForFileName(u"a.m4a"_qs);
+    put(inCloud(u"a.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"a"_s}));
+    const auto memo = list->recordingForFileName(u"a.m4a"_s);
     ASSERT_TRUE(becomes([&] { return memo->duration() > 0 && !memo->isDatabaseDirty(); }));
     settle();
     const Date later(std::round(Date::now().secondsSince2001()) + 1000);
@@ -670,9 +668,9 @@ TEST_F(RecordingListCloudTest, AFileThatIsDeletedFirstAndThenReturnsKeepsItsMemo
         list->presentedItemQueue()->drain();
         settle();
     };
-    QString former = u"a.m4a"_qs;
-    for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs}) {
-        const QString copy = folder.filePath(u"copy.m4a"_qs);
+    QString former = u"a.m4a"_s;
+    for (const QString &name : {u"a.m4a"_s, u"b.m4a"_s}) {
+        const QString copy = folder.filePath(u"copy.m4a"_s);
         ASSERT_EQ(std::rename(qPrintable(inCloud(former)), qPrintable(copy)), 0);
         tell(former);
         ASSERT_EQ(std::rename(qPrintable(copy), qPrintable(inCloud(name))), 0);
@@ -727,10 +725,10 @@ TEST_F(RecordingListCloudTest, FollowsFiveHundredFilesAtOnce) {
 }
 
 TEST_F(RecordingListCloudTest, AnEmptyMountPointIsNoEmptyCloud) {
-    put(inCloud(u"a.m4a"_qs));
-    ASSERT_TRUE(becomes(QStringList{u"a"_qs}));
+    put(inCloud(u"a.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"a"_s}));
     settle();
-    const QString away = folder.filePath(u"away"_qs);
+    const QString away = folder.filePath(u"away"_s);
     ASSERT_TRUE(QDir().rename(documents, away));
     scan();
     EXPECT_EQ(list->count(), 1);
@@ -738,7 +736,7 @@ TEST_F(RecordingListCloudTest, AnEmptyMountPointIsNoEmptyCloud) {
     scan();
     EXPECT_EQ(list->count(), 1);
     ASSERT_TRUE(QDir(documents).removeRecursively() && QDir().rename(away, documents));
-    ASSERT_TRUE(QFile::remove(inCloud(u"a.m4a"_qs)));
+    ASSERT_TRUE(QFile::remove(inCloud(u"a.m4a"_s)));
     scan();
     EXPECT_EQ(list->count(), 0);
 }
@@ -758,10 +756,10 @@ public:
 } // namespace
 
 TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
-    const auto cloud = make<RefusingCloud>(Url::fromFilePath(folder.filePath(u"cloud"_qs), true));
+    const auto cloud = make<RefusingCloud>(Url::fromFilePath(folder.filePath(u"cloud"_s), true));
     CloudContainer::setShared(cloud);
     list->setUseiCloud(false);
-    for (const QString &name : {u"a.m4a"_qs, u"b.m4a"_qs})
+    for (const QString &name : {u"a.m4a"_s, u"b.m4a"_s})
         put(local(name));
     scan();
     ASSERT_EQ(list->count(), 2);
@@ -769,15 +767,15 @@ TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
     auto progress = list->setRecordingsAreUbiquitous(true);
     settle();
     EXPECT_EQ(progress->error().code(), CocoaError::FileWriteOutOfSpace);
-    EXPECT_TRUE(QFile::exists(local(u"a.m4a"_qs)) && QFile::exists(local(u"b.m4a"_qs)));
+    EXPECT_TRUE(QFile::exists(local(u"a.m4a"_s)) && QFile::exists(local(u"b.m4a"_s)));
     scan();
-    EXPECT_EQ(titles(), (QStringList{u"a"_qs, u"b"_qs}));
+    EXPECT_EQ(titles(), (QStringList{u"a"_s, u"b"_s}));
 
     cloud->refused.clear();
     progress = list->setRecordingsAreUbiquitous(true);
     settle();
     EXPECT_TRUE(progress->isComplete());
-    EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_qs)) && !QFile::exists(local(u"a.m4a"_qs)));
+    EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_s)) && !QFile::exists(local(u"a.m4a"_s)));
     std::optional<bool> hasMemos;
     RecordingList::requestHasUbiquitousRecordingsWithHandler([&](bool answer) { hasMemos = answer; });
     settle();
@@ -786,5 +784,5 @@ TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
     progress = list->removeUbiquitousRecordingsWithoutDeletingFiles();
     settle();
     EXPECT_TRUE(list->isEmpty());
-    EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_qs)) && QFile::exists(inCloud(u"b.m4a"_qs)));
+    EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_s)) && QFile::exists(inCloud(u"b.m4a"_s)));
 }

@@ -28,7 +28,7 @@ protected:
     static void settle() { finishMemoWork(); }
 
     const QTemporaryDir folder;
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     const RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
 };
 
@@ -53,24 +53,24 @@ private:
 } // namespace
 
 TEST_F(RecordingListImportTest, WhatIsChangedWhileTheFileIsReadStays) {
-    const Url url = sound(MemoFolders::absoluteFilePathFor(u"a.m4a"_qs));
+    const Url url = sound(MemoFolders::absoluteFilePathFor(u"a.m4a"_s));
     const auto file = [&] { return RecordingFile::recordingFileWithURL(url); };
-    ASSERT_TRUE(file()->saveMetadata({{u"title"_qs, u"File's"_qs}, {u"uid"_qs, u"U"_qs}, {u"star"_qs, 3},
-        {u"tags"_qs, u"\"file's\""_qs}, {u"volume"_qs, 0.5}}));
+    ASSERT_TRUE(file()->saveMetadata({{u"title"_s, u"File's"_s}, {u"uid"_s, u"U"_s}, {u"star"_s, 3},
+        {u"tags"_s, u"\"file's\""_s}, {u"volume"_s, 0.5}}));
     ASSERT_TRUE(file()->saveBookmarks(
-        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, u"File's"_qs)})));
+        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, u"File's"_s)})));
     std::atomic<int> readings = 0;
     const auto reader = std::make_shared<Reader>(url, [&] {
         if (readings++ > 0)
             return;
-        const auto memo = list->recordingForFileName(u"a.m4a"_qs);
-        memo->setTitle(u"User's"_qs);
-        memo->setTags(u"\"user's\""_qs);
+        const auto memo = list->recordingForFileName(u"a.m4a"_s);
+        memo->setTitle(u"User's"_s);
+        memo->setTags(u"\"user's\""_s);
         // Neither does it matter that the row is saved before the file was read.
         EXPECT_TRUE(memo->commitRow());
-        EXPECT_EQ(RecordingDatabase::open(path)->rows(false)[0].title, u"User's"_qs);
+        EXPECT_EQ(RecordingDatabase::open(path)->rows(false)[0].title, u"User's"_s);
         MainLoop::shared().post([memo] {
-            memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.05, u"User's"_qs)));
+            memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.05, u"User's"_s)));
         });
     });
     FileCoordinator::addPresenter(reader);
@@ -83,20 +83,19 @@ TEST_F(RecordingListImportTest, WhatIsChangedWhileTheFileIsReadStays) {
     settle();
     const QVariantMap saved =
         RecordingFile::recordingFileWithURL(memo->currentURL())->loadMetadataAndReturnError();
-    EXPECT_EQ(saved[u"title"_qs], u"User's"_qs);
-    EXPECT_EQ(saved[u"tags"_qs], u"\"user's\""_qs);
-    EXPECT_EQ(saved[u"star"_qs], 3);
-    EXPECT_EQ(saved[u"volume"_qs], 0.5);
-    EXPECT_EQ(memo->uid(), u"U"_qs);
+    EXPECT_EQ(saved[u"title"_s], u"User's"_s);
+    EXPECT_EQ(saved[u"tags"_s], u"\"user's\""_s);
+    EXPECT_EQ(saved[u"star"_s], 3);
+    EXPECT_EQ(saved[u"volume"_s], 0.5);
+    EXPECT_EQ(memo->uid(), u"U"_s);
     EXPECT_EQ(memo->star(), 3);
     EXPECT_EQ(
         RecordingFile::recordingFileWithURL(memo->currentURL())->loadBookmarksAndReturnError()->count(), 2);
 }
 
 TEST_F(RecordingListImportTest, ObserversMayWaitForWhoeverReadsTheMemo) {
-    const Url url = sound(folder.filePath(u"a.m4a"_qs));
-    ASSERT_TRUE(
-        RecordingFile::recordingFileWithURL(url)->saveMetadata({{u"uid"_qs, u"U"_qs}, {u"star"_qs, 3}}));
+    const Url url = sound(folder.filePath(u"a.m4a"_s));
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(url)->saveMetadata({{u"uid"_s, u"U"_s}, {u"star"_s, 3}}));
     const auto memo = make<Recording>(list);
     memo->setCurrentURL(url);
     int stars = 0;
@@ -108,11 +107,11 @@ TEST_F(RecordingListImportTest, ObserversMayWaitForWhoeverReadsTheMemo) {
 }
 
 TEST_F(RecordingListImportTest, MovesAFileIntoTheFolder) {
-    const Url url = sound(folder.filePath(u"2024-01-05 10_30.m4a"_qs));
+    const Url url = sound(folder.filePath(u"2024-01-05 10_30.m4a"_s));
     const auto first = list->addRecordingFromURL(url);
     ASSERT_TRUE(first);
     settle();
-    EXPECT_EQ(first->title(), u"2024-01-05 10:30"_qs);
+    EXPECT_EQ(first->title(), u"2024-01-05 10:30"_s);
     EXPECT_GT(first->duration(), 0.1);
     EXPECT_FALSE(first->isDatabaseDirty());
     EXPECT_FALSE(QFile::exists(url.path()));
@@ -129,7 +128,7 @@ TEST_F(RecordingListImportTest, MovesAFileIntoTheFolder) {
     EXPECT_EQ(second->star(), 1);
     EXPECT_NE(second->fileName(), first->fileName());
     EXPECT_EQ(
-        RecordingFile::recordingFileWithURL(second->currentURL())->loadMetadataAndReturnError()[u"uid"_qs],
+        RecordingFile::recordingFileWithURL(second->currentURL())->loadMetadataAndReturnError()[u"uid"_s],
         second->uid());
 
     EXPECT_EQ(list->addRecordingFromURL(first->currentURL()), nullptr);
@@ -137,32 +136,32 @@ TEST_F(RecordingListImportTest, MovesAFileIntoTheFolder) {
 }
 
 TEST_F(RecordingListImportTest, RefusesWhatIsNoMemo) {
-    const Url thrownAway = sound(folder.filePath(u".Trash-1000/files/a.m4a"_qs));
+    const Url thrownAway = sound(folder.filePath(u".Trash-1000/files/a.m4a"_s));
     EXPECT_EQ(list->addRecordingFromURL(thrownAway), nullptr);
     EXPECT_EQ(list->addRecordingFromURL(Url::fromFilePath(folder.path(), true)), nullptr);
-    EXPECT_EQ(list->addRecordingFromURL(Url::fromFilePath(folder.filePath(u"none.m4a"_qs), false)), nullptr);
+    EXPECT_EQ(list->addRecordingFromURL(Url::fromFilePath(folder.filePath(u"none.m4a"_s), false)), nullptr);
     EXPECT_EQ(list->addRecordingFromLocalFileName({}), nullptr);
     EXPECT_TRUE(QFile::exists(thrownAway.path()));
 
     // The recordings folder is gone, as it were: the file can't be moved.
     const QString documents = MemoFolders::documentsReferencePath();
-    ASSERT_TRUE(QDir().rename(documents, documents + u" away"_qs));
-    ASSERT_TRUE(QFile::link(u"/nowhere"_qs, documents));
-    const Url url = sound(folder.filePath(u"b.m4a"_qs));
+    ASSERT_TRUE(QDir().rename(documents, documents + u" away"_s));
+    ASSERT_TRUE(QFile::link(u"/nowhere"_s, documents));
+    const Url url = sound(folder.filePath(u"b.m4a"_s));
     EXPECT_EQ(list->addRecordingFromURL(url), nullptr);
     EXPECT_TRUE(QFile::exists(url.path()));
     EXPECT_EQ(rows(), 0);
-    ASSERT_TRUE(QFile::remove(documents) && QDir().rename(documents + u" away"_qs, documents));
+    ASSERT_TRUE(QFile::remove(documents) && QDir().rename(documents + u" away"_s, documents));
 }
 
 TEST_F(RecordingListImportTest, KeepsAFileThatCannotBeRead) {
-    QFile file(MemoFolders::absoluteFilePathFor(u"broken.m4a"_qs));
+    QFile file(MemoFolders::absoluteFilePathFor(u"broken.m4a"_s));
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("no sound") > 0);
     file.close();
-    const auto memo = list->addRecordingFromLocalFileName(u"broken.m4a"_qs);
+    const auto memo = list->addRecordingFromLocalFileName(u"broken.m4a"_s);
     ASSERT_TRUE(memo);
     settle();
-    EXPECT_EQ(memo->title(), u"broken"_qs);
+    EXPECT_EQ(memo->title(), u"broken"_s);
     EXPECT_TRUE(file.exists());
     EXPECT_EQ(list->count(), 1);
 }

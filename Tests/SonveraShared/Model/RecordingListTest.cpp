@@ -29,10 +29,10 @@ protected:
 };
 
 TEST_F(RecordingListTest, HasSevenOrders) {
-    add({.title = u"b"_qs, .date = Date(1), .duration = 3, .reminderDate = Date(10)});
-    add({.title = u"A"_qs, .date = Date(2), .duration = 1, .star = 1});
-    add({.title = u"Ü"_qs, .date = Date(3), .duration = 4, .star = 1, .reminderDate = Date(20)});
-    add({.title = u"ü"_qs, .date = Date(4), .duration = 2});
+    add({.title = u"b"_s, .date = Date(1), .duration = 3, .reminderDate = Date(10)});
+    add({.title = u"A"_s, .date = Date(2), .duration = 1, .star = 1});
+    add({.title = u"Ü"_s, .date = Date(3), .duration = 4, .star = 1, .reminderDate = Date(20)});
+    add({.title = u"ü"_s, .date = Date(4), .duration = 2});
     const struct {
         qint64 type;
         const char16_t *titles;
@@ -44,55 +44,55 @@ TEST_F(RecordingListTest, HasSevenOrders) {
     }
     UserDefaults::setRecordingsSortingType(4);
     MainLoop::shared().runPending();
-    EXPECT_EQ(titles(), u"b A Ü ü"_qs);
+    EXPECT_EQ(titles(), u"b A Ü ü"_s);
 }
 
 TEST_F(RecordingListTest, MovesAMemoWhoseKeyChanged) {
     list->setRecordingsSortingType(1);
-    const auto a = add({.title = u"a"_qs}), c = add({.title = u"c"_qs}), e = add({.title = u"e"_qs});
+    const auto a = add({.title = u"a"_s}), c = add({.title = u"c"_s}), e = add({.title = u"e"_s});
     QList<std::pair<Change::Kind, qint64>> changes;
     const Observation observation = list->observe(KTNSSortedArrayArrayKey, [&](const Change &change) {
         changes.append({change.kind, change.indexes.first()});
     });
     c->setDate(Date(9));
-    c->setTitle(u"D"_qs);
+    c->setTitle(u"D"_s);
     EXPECT_TRUE(changes.isEmpty());
-    c->setTitle(u"f"_qs);
+    c->setTitle(u"f"_s);
     using Kind = Change::Kind;
     EXPECT_EQ(changes, (QList<std::pair<Kind, qint64>>{{Kind::Removal, 1}, {Kind::Insertion, 2}}));
-    EXPECT_EQ(titles(), u"a e f"_qs);
+    EXPECT_EQ(titles(), u"a e f"_s);
     // Its new key counts wherever the next one goes.
-    add({.title = u"g"_qs});
-    EXPECT_EQ(titles(), u"a e f g"_qs);
+    add({.title = u"g"_s});
+    EXPECT_EQ(titles(), u"a e f g"_s);
 }
 
 TEST_F(RecordingListTest, FindsMemosByWhatTheyAreNow) {
-    const Url segment = MemoFolders::localReferenceURL().appendingPathComponent(u"Part.m4a"_qs);
-    const auto memo = add({.uid = u"1"_qs, .title = u"a"_qs, .fileName = u"Café.m4a"_qs});
+    const Url segment = MemoFolders::localReferenceURL().appendingPathComponent(u"Part.m4a"_s);
+    const auto memo = add({.uid = u"1"_s, .title = u"a"_s, .fileName = u"Café.m4a"_s});
     const auto edited =
-        add({.uid = u"2"_qs, .title = u"b"_qs, .fileName = u"b.m4a"_qs, .editList = {{segment}}});
-    EXPECT_EQ(list->recordingForUid(u"1"_qs), memo);
-    EXPECT_EQ(list->recordingForFileName(u"Cafe\u0301.m4a"_qs), memo);
-    EXPECT_EQ(list->recordingForFileName(u"Part.m4a"_qs), edited);
+        add({.uid = u"2"_s, .title = u"b"_s, .fileName = u"b.m4a"_s, .editList = {{segment}}});
+    EXPECT_EQ(list->recordingForUid(u"1"_s), memo);
+    EXPECT_EQ(list->recordingForFileName(u"Cafe\u0301.m4a"_s), memo);
+    EXPECT_EQ(list->recordingForFileName(u"Part.m4a"_s), edited);
     EXPECT_EQ(list->recordingForURL(segment), edited);
-    EXPECT_EQ(list->recordingForURL(Url::fromFilePath(u"/elsewhere/Part.m4a"_qs, false)), nullptr);
+    EXPECT_EQ(list->recordingForURL(Url::fromFilePath(u"/elsewhere/Part.m4a"_s, false)), nullptr);
     EXPECT_TRUE(list->isFileUsed(segment, memo.get()));
     EXPECT_FALSE(list->isFileUsed(segment, edited.get()));
 
-    memo->setFileName(u"New.m4a"_qs, false);
-    memo->setUid(u"3"_qs);
-    EXPECT_EQ(list->recordingForFileName(u"New.m4a"_qs), memo);
-    EXPECT_EQ(list->recordingForFileName(u"Café.m4a"_qs), nullptr);
-    EXPECT_EQ(list->recordingForUid(u"3"_qs), memo);
-    EXPECT_EQ(list->recordingForUid(u"1"_qs), nullptr);
+    memo->setFileName(u"New.m4a"_s, false);
+    memo->setUid(u"3"_s);
+    EXPECT_EQ(list->recordingForFileName(u"New.m4a"_s), memo);
+    EXPECT_EQ(list->recordingForFileName(u"Café.m4a"_s), nullptr);
+    EXPECT_EQ(list->recordingForUid(u"3"_s), memo);
+    EXPECT_EQ(list->recordingForUid(u"1"_s), nullptr);
     EXPECT_EQ(list->recordingForUid({}), nullptr);
     EXPECT_EQ(list->recordingForFileName({}), nullptr);
 }
 
 TEST_F(RecordingListTest, KeepsUidsApart) {
-    const auto first = add({.uid = u"1"_qs}), second = add({.uid = u"1"_qs});
+    const auto first = add({.uid = u"1"_s}), second = add({.uid = u"1"_s});
     EXPECT_EQ(list->count(), 2);
-    EXPECT_EQ(first->uid(), u"1"_qs);
+    EXPECT_EQ(first->uid(), u"1"_s);
     EXPECT_EQ(second->uid().size(), 36);
     EXPECT_EQ(list->recordingForUid(second->uid()), second);
     list->addRecording(first);
@@ -101,7 +101,7 @@ TEST_F(RecordingListTest, KeepsUidsApart) {
 
 TEST_F(RecordingListTest, RemovesSeveralInOneStep) {
     QList<Recording::Pointer> memos;
-    for (const QString &title : {u"a"_qs, u"b"_qs, u"c"_qs, u"d"_qs})
+    for (const QString &title : {u"a"_s, u"b"_s, u"c"_s, u"d"_s})
         memos.append(add({.uid = title, .title = title}));
     int notices = 0;
     const Observation observation =
@@ -112,7 +112,7 @@ TEST_F(RecordingListTest, RemovesSeveralInOneStep) {
     list->eraseAndRemoveRecordings({memos[0], memos[2], memos[0]});
     EXPECT_EQ(notices, 1);
     EXPECT_EQ(list->count(), 2);
-    EXPECT_EQ(list->recordingForUid(u"a"_qs), nullptr);
+    EXPECT_EQ(list->recordingForUid(u"a"_s), nullptr);
     list->removeRecording(memos[1]);
     list->addRecording(memos[0]);
     EXPECT_EQ(list->arrayCopy().size(), 2);
@@ -127,8 +127,8 @@ TEST_F(RecordingListTest, ThreadsAddChangeAndRemoveMemos) {
     for (int number = 0; number < threadCount; ++number)
         threads.emplace_back([&, number] {
             for (int i = 0; i < memosEach; ++i) {
-                const QString uid = QStringLiteral("%1-%2").arg(number).arg(i);
-                const auto memo = add({.uid = uid, .title = u"x"_qs, .fileName = uid});
+                const QString uid = u"%1-%2"_s.arg(number).arg(i);
+                const auto memo = add({.uid = uid, .title = u"x"_s, .fileName = uid});
                 EXPECT_EQ(list->recordingForUid(uid), memo);
                 EXPECT_EQ(list->recordingForFileName(uid), memo);
                 memo->setTitle(QString::number(i * 7 % memosEach));

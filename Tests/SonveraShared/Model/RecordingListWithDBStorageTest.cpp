@@ -24,7 +24,7 @@ protected:
     }
 
     const QTemporaryDir folder;
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
 };
 
@@ -33,7 +33,7 @@ protected:
 TEST_F(RecordingListWithDBStorageTest, AMemoComesBackAfterARestart) {
     const auto memo = list->addRecording();
     ASSERT_TRUE(memo);
-    memo->setTitle(u"Talk"_qs);
+    memo->setTitle(u"Talk"_s);
     memo->setStar(2);
     memo->commit();
     // It had neither a file nor anything from the user.
@@ -44,7 +44,7 @@ TEST_F(RecordingListWithDBStorageTest, AMemoComesBackAfterARestart) {
     ASSERT_EQ(next->count(), 1);
     const auto again = next->recordingForUid(memo->uid());
     ASSERT_TRUE(again);
-    EXPECT_EQ(again->title(), u"Talk"_qs);
+    EXPECT_EQ(again->title(), u"Talk"_s);
     EXPECT_EQ(again->star(), 2);
     EXPECT_TRUE(again->isFileDirty());
     EXPECT_FALSE(again->isDatabaseDirty());
@@ -58,10 +58,10 @@ TEST_F(RecordingListWithDBStorageTest, MemosWithoutADatabaseAreSavedAndDeleted) 
     const auto closed = make<RecordingListWithDBStorage>();
     const auto memo = closed->addRecording();
     ASSERT_TRUE(memo);
-    const QString file = MemoFolders::absoluteFilePathFor(u"a.m4a"_qs);
+    const QString file = MemoFolders::absoluteFilePathFor(u"a.m4a"_s);
     saveSound(file, tone({44100, 1}, 0.2, 440));
-    memo->setTitle(u"a"_qs);
-    memo->setFileName(u"a.m4a"_qs, false);
+    memo->setTitle(u"a"_s);
+    memo->setFileName(u"a.m4a"_s, false);
     EXPECT_TRUE(closed->commitSynchronously(true));
     EXPECT_FALSE(memo->isFileDirty());
     EXPECT_EQ(RecordingFile::recordingFileWithURL(memo->currentURL())
@@ -75,8 +75,8 @@ TEST_F(RecordingListWithDBStorageTest, MemosWithoutADatabaseAreSavedAndDeleted) 
 
 TEST_F(RecordingListWithDBStorageTest, SavesAndClosesWhenItIsReleased) {
     const auto memo = list->addRecording();
-    memo->setTitle(u"Talk"_qs);
+    memo->setTitle(u"Talk"_s);
     list = nullptr;
     EXPECT_FALSE(memo->database());
-    EXPECT_EQ(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->title(), u"Talk"_qs);
+    EXPECT_EQ(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->title(), u"Talk"_s);
 }

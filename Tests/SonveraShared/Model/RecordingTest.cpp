@@ -21,15 +21,15 @@ TEST(Recording, MarksWhatIsToBeSaved) {
         Change change;
         bool isInFile;
     } cases[] = {
-        {"title", [](Recording &memo) { memo.setTitle(u"Talk"_qs); }, true},
+        {"title", [](Recording &memo) { memo.setTitle(u"Talk"_s); }, true},
         {"date", [](Recording &memo) { memo.setDate(Date(5)); }, true},
         {"duration", [](Recording &memo) { memo.setDuration(2.5); }, true},
         {"downloaded", [](Recording &memo) { memo.setDownloaded(true); }, true},
         {"volume", [](Recording &memo) { memo.setVolume(0.5); }, true},
         {"star", [](Recording &memo) { memo.setStar(1); }, true},
-        {"tags", [](Recording &memo) { memo.setTags(u"\"a\""_qs); }, true},
+        {"tags", [](Recording &memo) { memo.setTags(u"\"a\""_s); }, true},
         {"lastPosition", [](Recording &memo) { memo.setLastPosition(3); }, false},
-        {"fileName", [](Recording &memo) { memo.setFileName(u"Talk.m4a"_qs, false); }, false},
+        {"fileName", [](Recording &memo) { memo.setFileName(u"Talk.m4a"_s, false); }, false},
     };
     for (const auto &[key, change, isInFile] : cases) {
         const auto memo = recordingWithRow({});
@@ -55,27 +55,27 @@ TEST(Recording, KnowsAnInterruptedSaveFromItsRow) {
 
 TEST(Recording, SegmentsFollowTheirFilesNewName) {
     QList<SoundPart> parts;
-    for (const QString &name : {u"2.m4a"_qs, u"2 2.m4a"_qs, u"12.m4a"_qs})
+    for (const QString &name : {u"2.m4a"_s, u"2 2.m4a"_s, u"12.m4a"_s})
         parts.append({MemoFolders::localReferenceURL().appendingPathComponent(name)});
-    const auto memo = recordingWithRow({.fileName = u"2.m4a"_qs, .editList = EditList(parts)});
-    memo->setFileName(u"Two.m4a"_qs, false);
+    const auto memo = recordingWithRow({.fileName = u"2.m4a"_s, .editList = EditList(parts)});
+    memo->setFileName(u"Two.m4a"_s, false);
     parts[0].file = memo->currentURL();
     EXPECT_EQ(memo->soundParts(), parts);
 
-    EXPECT_TRUE(memo->containsFileName(u"12.m4a"_qs));
-    EXPECT_FALSE(memo->containsFileName(u"2.m4a"_qs));
+    EXPECT_TRUE(memo->containsFileName(u"12.m4a"_s));
+    EXPECT_FALSE(memo->containsFileName(u"2.m4a"_s));
     EXPECT_TRUE(memo->containsURL(memo->localURL()));
-    EXPECT_FALSE(memo->containsURL(Url::fromFilePath(u"/elsewhere/Two.m4a"_qs, false)));
+    EXPECT_FALSE(memo->containsURL(Url::fromFilePath(u"/elsewhere/Two.m4a"_s, false)));
 }
 
 TEST(Recording, ItsNameIsTakenBeforeItsFileIsThere) {
     auto memo = recordingWithRow({});
-    memo->setFileName(u"Café.m4a"_qs, false);
-    EXPECT_FALSE(reserveFileName(u"Cafe\u0301.m4a"_qs));
-    memo->setFileName(u"Bar.m4a"_qs, false);
-    EXPECT_TRUE(reserveFileName(u"Café.m4a"_qs));
+    memo->setFileName(u"Café.m4a"_s, false);
+    EXPECT_FALSE(reserveFileName(u"Cafe\u0301.m4a"_s));
+    memo->setFileName(u"Bar.m4a"_s, false);
+    EXPECT_TRUE(reserveFileName(u"Café.m4a"_s));
     memo.reset();
-    EXPECT_TRUE(reserveFileName(u"Bar.m4a"_qs));
+    EXPECT_TRUE(reserveFileName(u"Bar.m4a"_s));
 }
 
 TEST(Recording, SoundSettlesRateAndChannels) {
@@ -117,9 +117,9 @@ TEST(Recording, ConvertsVolumesAndQualities) {
 
 TEST(Recording, ContainsAudioOnceThereIsSome) {
     EXPECT_FALSE(make<Recording>()->containsAudio());
-    EXPECT_FALSE(recordingWithRow({.fileName = u"Gone.WAV"_qs})->containsAudio());
-    const auto memo = recordingWithRow({.fileName = u"Here.WAV"_qs, .fileSize = 100});
+    EXPECT_FALSE(recordingWithRow({.fileName = u"Gone.WAV"_s})->containsAudio());
+    const auto memo = recordingWithRow({.fileName = u"Here.WAV"_s, .fileSize = 100});
     EXPECT_TRUE(memo->containsAudio());
-    EXPECT_EQ(memo->format(), u"wav"_qs);
+    EXPECT_EQ(memo->format(), u"wav"_s);
     EXPECT_TRUE(make<Recording>()->uid().isNull());
 }

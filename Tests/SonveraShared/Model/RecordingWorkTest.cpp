@@ -22,8 +22,8 @@ protected:
     void TearDown() override { MainLoop::shared().useSystemClock(); }
 
     const RecordingList::Pointer list = make<RecordingList>();
-    const Recording::Pointer memo = make<Recording>(
-        RecordingRow{.uid = u"1"_qs, .title = u"Memo"_qs}, RecordingDatabase::Pointer(), list);
+    const Recording::Pointer memo =
+        make<Recording>(RecordingRow{.uid = u"1"_s, .title = u"Memo"_s}, RecordingDatabase::Pointer(), list);
 };
 
 } // namespace
@@ -71,7 +71,7 @@ TEST_F(RecordingWorkTest, TheTotalLastsAsLongAsAnyWork) {
 }
 
 TEST_F(RecordingWorkTest, TranscriptStaysUntilItIsSaved) {
-    const SVTranscription words({{0, 1, u"Word"_qs}});
+    const SVTranscription words({{0, 1, u"Word"_s}});
     memo->setTranscription(words);
     EXPECT_EQ(memo->transcription(), words);
     memo->setTranscription({});
@@ -79,32 +79,32 @@ TEST_F(RecordingWorkTest, TranscriptStaysUntilItIsSaved) {
 }
 
 TEST_F(RecordingWorkTest, KnowsAudioTypes) {
-    EXPECT_TRUE(MemoFormats::fileExtensionIsRecognized(u"MP4"_qs));
-    EXPECT_FALSE(MemoFormats::fileExtensionIsRecognized(u"txt"_qs));
-    EXPECT_EQ(MemoFormats::fileExtensionForUTI(u"public.mp3"_qs), u"mp3"_qs);
-    EXPECT_EQ(MemoFormats::UTIForFileExtension(u"mp4"_qs), QString());
+    EXPECT_TRUE(MemoFormats::fileExtensionIsRecognized(u"MP4"_s));
+    EXPECT_FALSE(MemoFormats::fileExtensionIsRecognized(u"txt"_s));
+    EXPECT_EQ(MemoFormats::fileExtensionForUTI(u"public.mp3"_s), u"mp3"_s);
+    EXPECT_EQ(MemoFormats::UTIForFileExtension(u"mp4"_s), QString());
     EXPECT_EQ(MemoFormats::recognizedUTIs().size(), 6);
     EXPECT_FALSE(MemoFormats::UTIIsRecognized({}));
 }
 
 TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
-    const QString name = u"Talk.m4a"_qs;
+    const QString name = u"Talk.m4a"_s;
     makeSoundFile(MemoFolders::absoluteFilePathFor(name), 1);
     memo->setFileName(name, false);
     memo->setDuration(1);
-    memo->setTitle(u"Talk"_qs);
+    memo->setTitle(u"Talk"_s);
     memo->setFileSize(29'999'999);
     EXPECT_TRUE(memo->hasDictionaryForPasteboard());
     memo->setFileSize(30'000'000);
     EXPECT_FALSE(memo->hasDictionaryForPasteboard());
-    memo->setTranscription(SVTranscription({{0, 1, u"Word"_qs}}));
+    memo->setTranscription(SVTranscription({{0, 1, u"Word"_s}}));
     memo->setBookmarks(
-        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_qs)
+        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_s)
                                              ->bookmarkByChangingImage(QImage(4, 3, QImage::Format_RGB32))}));
     QStringList names;
     for (const Url &url : memo->URLsForResourcesIncludingRecording(true)) {
         names.append(url.lastPathComponent());
         EXPECT_TRUE(QFile::exists(url.path()));
     }
-    EXPECT_EQ(names, (QStringList{name, u"Talk_.vtt"_qs, u"Talk-0_00 Here.jpg"_qs, u"Talk.vtt"_qs}));
+    EXPECT_EQ(names, (QStringList{name, u"Talk_.vtt"_s, u"Talk-0_00 Here.jpg"_s, u"Talk.vtt"_s}));
 }

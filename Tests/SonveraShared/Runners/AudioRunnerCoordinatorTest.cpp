@@ -54,7 +54,7 @@ protected:
                 samples[i] = float(
                     0.5 * std::sin(2764.6 * double(position + i / format.channels) / format.sampleRate));
         });
-        for (const QString &name : {u"AudioRecorderViewController"_qs, u"AudioPlayerViewController"_qs})
+        for (const QString &name : {u"AudioRecorderViewController"_s, u"AudioPlayerViewController"_s})
             ClassRegistry::shared().add(
                 name, [this] { return screen = make<Screen>(); }, KTUIControllerPurpose);
         registerValueSelectors();
@@ -105,7 +105,7 @@ protected:
 } // namespace
 
 TEST_F(AudioRunnerCoordinatorTest, RecordsAtOnceAndNamesTheFileAtTheEnd) {
-    const auto coordinator = record(u"new.wav"_qs, u"Talk"_qs);
+    const auto coordinator = record(u"new.wav"_s, u"Talk"_s);
     ASSERT_TRUE(screen);
     ASSERT_TRUE(wait([&] {
         settle(0.1);
@@ -130,9 +130,9 @@ TEST_F(AudioRunnerCoordinatorTest, RecordsAtOnceAndNamesTheFileAtTheEnd) {
     EXPECT_EQ(results, QList<Result>{Result::Recorded});
     EXPECT_TRUE(wasRunning);
     EXPECT_FALSE(error) << qPrintable(error.localizedDescription());
-    EXPECT_EQ(place.lastPathComponent(), u"Talk.wav"_qs);
+    EXPECT_EQ(place.lastPathComponent(), u"Talk.wav"_s);
     const auto metadata = AudioFileMetadata::metadataWithURL(place);
-    EXPECT_EQ(metadata.title, u"Talk"_qs);
+    EXPECT_EQ(metadata.title, u"Talk"_s);
     ASSERT_TRUE(metadata.bookmarkList);
     EXPECT_EQ(metadata.bookmarkList->count(), 1);
     EXPECT_EQ(screen->runner, nullptr);
@@ -141,7 +141,7 @@ TEST_F(AudioRunnerCoordinatorTest, RecordsAtOnceAndNamesTheFileAtTheEnd) {
 
 TEST_F(AudioRunnerCoordinatorTest, RecordsThoughTheStartSoundCantPlay) {
     devices->refuse(SimulatedAudioDevices::Operation::Open, Error::cocoa(CocoaError::FileReadUnknown), 1);
-    const auto coordinator = record(u"new.wav"_qs, u"Talk"_qs);
+    const auto coordinator = record(u"new.wav"_s, u"Talk"_s);
     EXPECT_TRUE(wait([&] {
         settle(0.1);
         return coordinator->audioRunner() && coordinator->audioRunner()->rate() == 1;
@@ -157,7 +157,7 @@ TEST_F(AudioRunnerCoordinatorTest, RecordsThoughTheStartSoundCantPlay) {
 }
 
 TEST_F(AudioRunnerCoordinatorTest, SkipsFromBookmarkToBookmark) {
-    const auto coordinator = play(u"Memo.wav"_qs);
+    const auto coordinator = play(u"Memo.wav"_s);
     for (const int second : {2, 5})
         coordinator->addBookmarkAtTime({second, 1});
     const auto runner = coordinator->audioRunner();
@@ -187,8 +187,8 @@ TEST_F(AudioRunnerCoordinatorTest, SkipsFromBookmarkToBookmark) {
 }
 
 TEST_F(AudioRunnerCoordinatorTest, RenamesAndWritesWhileTheScreenStays) {
-    saveSound(folder.filePath(u"Taken.wav"_qs), tone({44100, 1}, 1, 440));
-    const auto coordinator = play(u"Memo.wav"_qs);
+    saveSound(folder.filePath(u"Taken.wav"_s), tone({44100, 1}, 1, 440));
+    const auto coordinator = play(u"Memo.wav"_s);
     coordinator->setCurrentTime({3, 1});
     screen->delegate->renameAudioFile();
     settle();
@@ -208,9 +208,9 @@ TEST_F(AudioRunnerCoordinatorTest, RenamesAndWritesWhileTheScreenStays) {
         EXPECT_TRUE(wait([&] { return wasRenamed && coordinator->audioRunner(); }));
         return wasRenamed;
     };
-    EXPECT_EQ(save(u"Memo"_qs), false);
-    EXPECT_EQ(save(u"Taken"_qs), true);
-    EXPECT_EQ(coordinator->fileURL().lastPathComponent(), u"Taken 2.wav"_qs);
+    EXPECT_EQ(save(u"Memo"_s), false);
+    EXPECT_EQ(save(u"Taken"_s), true);
+    EXPECT_EQ(coordinator->fileURL().lastPathComponent(), u"Taken 2.wav"_s);
     EXPECT_EQ(coordinator->audioRunner()->currentTime().seconds(), 3);
     coordinator->stopCoordinator();
     ASSERT_TRUE(wait([&] { return !results.isEmpty(); }));
@@ -219,7 +219,7 @@ TEST_F(AudioRunnerCoordinatorTest, RenamesAndWritesWhileTheScreenStays) {
 }
 
 TEST_F(AudioRunnerCoordinatorTest, KeepsWhatCouldNotBeWritten) {
-    const auto coordinator = play(u"Memo.wav"_qs);
+    const auto coordinator = play(u"Memo.wav"_s);
     coordinator->addBookmarkAtTime({1, 1});
     {
         const FailingFileWrites full(1);
@@ -236,7 +236,7 @@ TEST_F(AudioRunnerCoordinatorTest, KeepsWhatCouldNotBeWritten) {
 }
 
 TEST_F(AudioRunnerCoordinatorTest, ACancelledSaveIsNoSuccess) {
-    const auto coordinator = play(u"Memo.wav"_qs);
+    const auto coordinator = play(u"Memo.wav"_s);
     coordinator->addBookmarkAtTime({1, 1});
     std::optional<Error> told;
     coordinator->updateFileMetadataIfNeeded([&](const Url &, bool, const Error &error) { told = error; })
@@ -250,20 +250,20 @@ TEST_F(AudioRunnerCoordinatorTest, ACancelledSaveIsNoSuccess) {
 }
 
 TEST_F(AudioRunnerCoordinatorTest, SavesATitleWhenTheProgramQuitsWhileItPlays) {
-    const auto coordinator = play(u"Memo.wav"_qs);
+    const auto coordinator = play(u"Memo.wav"_s);
     ASSERT_TRUE(coordinator->start());
-    coordinator->setAudioMetadata(coordinator->audioMetadata().metadataByChangingTitle(u"Walk"_qs), true);
+    coordinator->setAudioMetadata(coordinator->audioMetadata().metadataByChangingTitle(u"Walk"_s), true);
     const auto &lifecycle = AppLifecycle::shared();
     NotificationCenter::defaultCenter().post(AppLifecycle::willQuit, lifecycle);
     // As on quitting, when nothing else is waited for.
     lifecycle->finishBackgroundTasks(60);
-    EXPECT_EQ(AudioFileMetadata::metadataWithURL(url(u"Walk.wav"_qs)).title, u"Walk"_qs);
+    EXPECT_EQ(AudioFileMetadata::metadataWithURL(url(u"Walk.wav"_s)).title, u"Walk"_s);
     EXPECT_EQ(results, QList<Result>{Result::Renamed});
 }
 
 TEST_F(AudioRunnerCoordinatorTest, DeletesTheFile) {
     for (const bool isThere : {true, false}) {
-        const auto coordinator = play(u"Memo.wav"_qs);
+        const auto coordinator = play(u"Memo.wav"_s);
         coordinator->addBookmarkAtTime({1, 1});
         if (!isThere)
             QFile::remove(coordinator->fileURL().path());
@@ -277,9 +277,9 @@ TEST_F(AudioRunnerCoordinatorTest, DeletesTheFile) {
 }
 
 TEST_F(AudioRunnerCoordinatorTest, AFileOutOfReachIsNotDeleted) {
-    const QString place = folder.filePath(u"Disk"_qs), elsewhere = folder.filePath(u"Elsewhere"_qs);
+    const QString place = folder.filePath(u"Disk"_s), elsewhere = folder.filePath(u"Elsewhere"_s);
     ASSERT_TRUE(QDir().mkdir(place));
-    const auto coordinator = play(u"Disk/Memo.wav"_qs);
+    const auto coordinator = play(u"Disk/Memo.wav"_s);
     QFile::rename(place, elsewhere);
     QFile::link(place, place);
     screen->delegate->deleteAudioFile();
@@ -288,11 +288,11 @@ TEST_F(AudioRunnerCoordinatorTest, AFileOutOfReachIsNotDeleted) {
     coordinator->stopCoordinator();
     ASSERT_TRUE(wait([&] { return !results.isEmpty(); }));
     EXPECT_EQ(results, QList<Result>{Result::Unchanged});
-    EXPECT_TRUE(QFile::exists(elsewhere + u"/Memo.wav"_qs));
+    EXPECT_TRUE(QFile::exists(elsewhere + u"/Memo.wav"_s));
 }
 
 TEST_F(AudioRunnerCoordinatorTest, GoesOnAfterAnInterruptionThatSaysSo) {
-    const auto coordinator = play(u"Memo.wav"_qs, 60);
+    const auto coordinator = play(u"Memo.wav"_s, 60);
     for (const bool shouldResume : {true, false}) {
         ASSERT_TRUE(coordinator->start());
         settle(0.5);

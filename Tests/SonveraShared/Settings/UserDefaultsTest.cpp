@@ -11,11 +11,11 @@ namespace {
 /// Every text that the description names, those of child panes included.
 QStringList textsOfDescription(const QVariantMap &description) {
     QStringList texts;
-    for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_qs).toList()) {
+    for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_s).toList()) {
         const QVariantMap values = entry.toMap();
         for (const char *key : {"Title", "FooterText", "ConfirmDestructive"})
             texts.append(values.value(QLatin1String(key)).toString());
-        texts += values.value(u"Titles"_qs).toStringList() + textsOfDescription(values);
+        texts += values.value(u"Titles"_s).toStringList() + textsOfDescription(values);
     }
     texts.removeAll(QString());
     return texts;
@@ -25,7 +25,7 @@ QStringList textsOfDescription(const QVariantMap &description) {
 
 TEST(UserDefaults, FirstStartHasTheDescriptionsDefaults) {
     EXPECT_EQ(UserDefaults::defaultRecordingQuality(), 2);
-    EXPECT_EQ(UserDefaults::defaultRecordingTitle(), u"$y-$M-$d $H:$m"_qs);
+    EXPECT_EQ(UserDefaults::defaultRecordingTitle(), u"$y-$M-$d $H:$m"_s);
     EXPECT_TRUE(UserDefaults::isTrashcanEnabled());
     EXPECT_FLOAT_EQ(UserDefaults::defaultSoundActivationLevel(), 0.3F);
     EXPECT_EQ(UserDefaults::skipForwardTime(), 15);
@@ -38,29 +38,29 @@ TEST(UserDefaults, FirstStartHasTheDescriptionsDefaults) {
 }
 
 TEST(UserDefaults, EveryTextOfTheDescriptionIsInTheTable) {
-    const QStringList keys = textsOfDescription(settingsDescriptionFromFile(u"Root"_qs));
+    const QStringList keys = textsOfDescription(settingsDescriptionFromFile(u"Root"_s));
     EXPECT_GT(keys.size(), 80);
     for (const QString &key : keys)
         EXPECT_NE(Bundle::mainBundle()->localizedString(key), key);
 }
 
 TEST(UserDefaults, KeepsWhatIsSetAndForgetsWhatIsAbsent) {
-    UserDefaults::setDefaultRecordingTitle(u""_qs);
+    UserDefaults::setDefaultRecordingTitle(u""_s);
     EXPECT_FALSE(UserDefaults::defaultRecordingTitle().isNull());
     EXPECT_TRUE(UserDefaults::defaultRecordingTitle().isEmpty());
     UserDefaults::setDefaultRecordingTitle({});
-    EXPECT_EQ(UserDefaults::defaultRecordingTitle(), u"$y-$M-$d $H:$m"_qs);
+    EXPECT_EQ(UserDefaults::defaultRecordingTitle(), u"$y-$M-$d $H:$m"_s);
 
-    UserDefaults::setSuggestedTitles({u"a"_qs, u"b"_qs});
-    EXPECT_EQ(UserDefaults::suggestedTitles(), (QStringList{u"a"_qs, u"b"_qs}));
+    UserDefaults::setSuggestedTitles({u"a"_s, u"b"_s});
+    EXPECT_EQ(UserDefaults::suggestedTitles(), (QStringList{u"a"_s, u"b"_s}));
     UserDefaults::setFirstRunDate(Date(5));
     EXPECT_EQ(UserDefaults::firstRunDate(), Date(5));
     UserDefaults::setFirstRunDate({});
     EXPECT_FALSE(UserDefaults::firstRunDate());
     UserDefaults::setObjectsForKeys(
-        {{u"defaultQuality"_qs, 3}, {u"InputGains"_qs, QVariantMap{{u"x"_qs, 0.5}}}});
+        {{u"defaultQuality"_s, 3}, {u"InputGains"_s, QVariantMap{{u"x"_s, 0.5}}}});
     EXPECT_EQ(UserDefaults::defaultRecordingQuality(), 3);
-    EXPECT_EQ(UserDefaults::inputGains().value(u"x"_qs), 0.5);
+    EXPECT_EQ(UserDefaults::inputGains().value(u"x"_s), 0.5);
 }
 
 TEST(UserDefaults, TheDaysFirstMemoCountsOne) {

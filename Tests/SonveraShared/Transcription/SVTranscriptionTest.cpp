@@ -8,8 +8,7 @@ const SVTranscription words(
 QString summary(const SVTranscription &transcription) {
     QStringList parts;
     for (const SVTranscriptionSegment &segment : transcription.segments())
-        parts.append(
-            QStringLiteral("%1+%2 %3").arg(segment.timestamp).arg(segment.duration).arg(segment.substring));
+        parts.append(u"%1+%2 %3"_s.arg(segment.timestamp).arg(segment.duration).arg(segment.substring));
     return parts.join(u'|');
 }
 } // namespace
@@ -41,7 +40,7 @@ TEST(SVTranscriptionTest, SplitsWhatIsBeingSpoken) {
         {"in the last word", "one two six", 5.5, "2+4 one two six"},
         {"at its beginning", "one two six", 2, "2+4 one two six"},
         {"at its end", "one two six", 6, "2+4 one two six"},
-        {"without blanks", u"今日は天気"_qs, 3, u"2+1 今日|3+3 は天気"_qs},
+        {"without blanks", u"今日は天気"_s, 3, u"2+1 今日|3+3 は天気"_s},
         {"without text", "", 3, "2+4 "},
     };
     for (const auto &[name, text, timestamp, expected] : cases)

@@ -9,16 +9,14 @@
 namespace {
 class TwoDigits : public QSpinBox {
 protected:
-    QString textFromValue(int value) const override {
-        return QStringLiteral("%1").arg(value, 2, 10, QChar('0'));
-    }
+    QString textFromValue(int value) const override { return u"%1"_s.arg(value, 2, 10, QChar('0')); }
 };
 } // namespace
 
 KTUICountDownPicker::KTUICountDownPicker(QWidget *parent)
     : QWidget(parent) {
-    const std::array names{localizedText(QStringLiteral("PickerHours")),
-        localizedText(QStringLiteral("PickerMinutes")), localizedText(QStringLiteral("PickerSeconds"))};
+    const std::array names{localizedText(u"PickerHours"_s), localizedText(u"PickerMinutes"_s),
+        localizedText(u"PickerSeconds"_s)};
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(8, 4, 8, 4);
     row->addStretch();

@@ -12,9 +12,9 @@ KTUIDatePicker::KTUIDatePicker(QWidget *parent)
     : QWidget(parent)
     , m_calendar(new PickerCalendar)
     , m_time(new QTimeEdit) {
-    m_time->setDisplayFormat(locale().timeFormat(QLocale::ShortFormat).remove(QStringLiteral(":ss")));
+    m_time->setDisplayFormat(locale().timeFormat(QLocale::ShortFormat).remove(u":ss"_s));
     m_time->setWrapping(true);
-    m_time->setAccessibleName(localizedText(QStringLiteral("PickerTime")));
+    m_time->setAccessibleName(localizedText(u"PickerTime"_s));
     m_timeField = new PickerField(m_time, Qt::Horizontal);
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(8, 4, 8, 4);

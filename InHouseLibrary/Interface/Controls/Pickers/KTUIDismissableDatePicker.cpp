@@ -14,9 +14,9 @@ KTUIDismissableDatePicker::KTUIDismissableDatePicker(QWidget *parent)
     : QWidget(parent)
     , m_datePicker(new KTUIDatePicker)
     , m_timerPicker(new KTUICountDownPicker) {
-    auto *cancel = new Button(localizedText(QStringLiteral("CancelButtonTitle")));
+    auto *cancel = new Button(localizedText(u"CancelButtonTitle"_s));
     cancel->addHandler(Control::PrimaryAction, [this] { cancelAction(); });
-    auto *done = new Button(localizedText(QStringLiteral("DoneButtonTitle")), Button::Look::Prominent);
+    auto *done = new Button(localizedText(u"DoneButtonTitle"_s), Button::Look::Prominent);
     done->addHandler(Control::PrimaryAction, [this] { dismissAction(); });
     auto *bar = new QHBoxLayout;
     bar->setContentsMargins(12, 4, 12, 4);

@@ -36,13 +36,13 @@ void PickerCalendar::dress() {
     // Seven names of days stand side by side even on a phone.
     setFont(Theme::font(std::min(14.0, MostTextSize / Theme::textScale())));
     // The bar would have the colours of what is selected, and the days a square behind the chosen one.
-    if (auto *bar = findChild<QWidget *>(QStringLiteral("qt_calendar_navigationbar"))) {
+    if (auto *bar = findChild<QWidget *>(u"qt_calendar_navigationbar"_s)) {
         bar->setBackgroundRole(QPalette::Base);
         QPalette palette = bar->palette();
         palette.setColor(QPalette::HighlightedText, Theme::color(Color::Label));
         bar->setPalette(palette);
     }
-    if (auto *days = findChild<QTableView *>(QStringLiteral("qt_calendar_calendarview"))) {
+    if (auto *days = findChild<QTableView *>(u"qt_calendar_calendarview"_s)) {
         // Else it follows the font, and the week is wider than a phone.
         days->horizontalHeader()->setMinimumSectionSize(1);
         QPalette palette = days->palette();
@@ -50,10 +50,10 @@ void PickerCalendar::dress() {
         days->setPalette(palette);
     }
     // The month's arrow would look like a comma behind it.
-    if (auto *month = findChild<QToolButton *>(QStringLiteral("qt_calendar_monthbutton")))
-        month->setStyleSheet(QStringLiteral("QToolButton { color: %1; border: none; padding: 0 6px }"
-                                            "QToolButton::menu-indicator { image: none }")
-                                 .arg(Theme::color(Color::Label).name()));
+    if (auto *month = findChild<QToolButton *>(u"qt_calendar_monthbutton"_s))
+        month->setStyleSheet(
+            u"QToolButton { color: %1; border: none; padding: 0 6px }"
+            "QToolButton::menu-indicator { image: none }"_s.arg(Theme::color(Color::Label).name()));
     QTextCharFormat day;
     day.setForeground(Theme::color(Color::SecondaryLabel));
     day.setBackground(Theme::color(Color::Background));
@@ -68,8 +68,7 @@ void PickerCalendar::dress() {
         auto *button = findChild<QToolButton *>(QString::fromLatin1(name));
         if (!button)
             continue;
-        button->setIcon(
-            Icon::icon(isLeft ? QStringLiteral("chevron-left") : QStringLiteral("chevron-right")));
+        button->setIcon(Icon::icon(isLeft ? u"chevron-left"_s : u"chevron-right"_s));
         button->setAccessibleName(localizedText(QString::fromLatin1(words)));
     }
 }
@@ -86,7 +85,7 @@ void PickerCalendar::paintCell(QPainter *painter, const QRect &rect, QDate date)
     const double size = DaySize + extraSize();
     QRectF ground({}, QSizeF(size, size));
     ground.moveCenter(QRectF(rect).center());
-    const auto *days = findChild<QTableView *>(QStringLiteral("qt_calendar_calendarview"));
+    const auto *days = findChild<QTableView *>(u"qt_calendar_calendarview"_s);
     if (isChosen && days->hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange)) {
         // The ring has no room around the day.
         ground.adjust(4, 4, -4, -4);

@@ -34,8 +34,8 @@ PickerField::PickerField(QAbstractSpinBox *box, Qt::Orientation orientation)
         button->addHandler(Control::PrimaryAction, [this, steps] { m_box->stepBy(steps); });
         return button;
     };
-    auto *more = step(isVertical ? "chevron-up" : "plus", localizedText(QStringLiteral("PickerMore")), 1);
-    auto *less = step(isVertical ? "chevron-down" : "minus", localizedText(QStringLiteral("PickerLess")), -1);
+    auto *more = step(isVertical ? "chevron-up" : "plus", localizedText(u"PickerMore"_s), 1);
+    auto *less = step(isVertical ? "chevron-down" : "minus", localizedText(u"PickerLess"_s), -1);
     auto *layout = new QBoxLayout(isVertical ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight, this);
     layout->setContentsMargins(4, 4, 4, 4);
     layout->setSpacing(4);

@@ -5,16 +5,14 @@
 #include <QPointer>
 #include <QVariant>
 
-inline const QString KTUIActivitySaveActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.save");
-inline const QString KTUIActivityCopyActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.copy");
-inline const QString KTUIActivityDeleteActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.delete");
-inline const QString KTUIActivityEditActivityType = QStringLiteral("com.vexmora.ktlibrary.activity.edit");
+inline const QString KTUIActivitySaveActivityType = u"com.vexmora.ktlibrary.activity.save"_s;
+inline const QString KTUIActivityCopyActivityType = u"com.vexmora.ktlibrary.activity.copy"_s;
+inline const QString KTUIActivityDeleteActivityType = u"com.vexmora.ktlibrary.activity.delete"_s;
+inline const QString KTUIActivityEditActivityType = u"com.vexmora.ktlibrary.activity.edit"_s;
 inline const QString KTUIActivityOpenInNewPageActivityType =
-    QStringLiteral("com.vexmora.ktlibrary.activity.openInNewPage");
-inline const QString KTUIActivityDetailsActivityType =
-    QStringLiteral("com.vexmora.ktlibrary.activity.details");
-inline const QString KTUIActivityOpenInAppActivityType =
-    QStringLiteral("com.vexmora.ktlibrary.activity.openInApp");
+    u"com.vexmora.ktlibrary.activity.openInNewPage"_s;
+inline const QString KTUIActivityDetailsActivityType = u"com.vexmora.ktlibrary.activity.details"_s;
+inline const QString KTUIActivityOpenInAppActivityType = u"com.vexmora.ktlibrary.activity.openInApp"_s;
 
 /// Something that can be done with what is shared. Main thread only.
 ///

@@ -79,7 +79,7 @@ QString KTUIPrintActivity::jobName(const QVariantList &items) {
         if (!name.isEmpty())
             names.append(name);
     }
-    return names.join(QStringLiteral(", "));
+    return names.join(u", "_s);
 }
 
 void KTUIPrintActivity::showPrintController(const QVariantList &items) {

@@ -56,8 +56,7 @@ Error copyBeside(const QString &from, const QString &folder) {
     const QString suffix = info.suffix().isEmpty() ? QString() : '.' + info.suffix();
     for (int number = 1;; ++number) {
         const QString name =
-            number == 1 ? info.fileName()
-                        : QStringLiteral("%1 %2%3").arg(info.completeBaseName()).arg(number).arg(suffix);
+            number == 1 ? info.fileName() : u"%1 %2%3"_s.arg(info.completeBaseName()).arg(number).arg(suffix);
         Error error;
         if (files.copyItem(from, folder + '/' + name, &error))
             return {};

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 TEST(DeviceExtensions, KnowTheNamesOfModels) {
-    EXPECT_EQ(KT_platformStringForIdentifier(u"iPhone14,2"_qs), u"iPhone 13 Pro"_qs);
-    EXPECT_EQ(KT_platformStringForIdentifier(u"iPad6,3"_qs), u"iPad Pro (9.7) (WiFi)"_qs);
-    EXPECT_EQ(KT_platformStringForIdentifier(u"PinePhone"_qs), u"PinePhone"_qs);
+    EXPECT_EQ(KT_platformStringForIdentifier(u"iPhone14,2"_s), u"iPhone 13 Pro"_s);
+    EXPECT_EQ(KT_platformStringForIdentifier(u"iPad6,3"_s), u"iPad Pro (9.7) (WiFi)"_s);
+    EXPECT_EQ(KT_platformStringForIdentifier(u"PinePhone"_s), u"PinePhone"_s);
 }

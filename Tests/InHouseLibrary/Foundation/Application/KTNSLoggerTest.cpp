@@ -31,11 +31,11 @@ TEST(KTNSLogger, WritesWhatTheThresholdLetsThrough) {
     } cases[] = {
         {0, {}},
         {1, {}},
-        {3, {u"f 2"_qs, u"e 3"_qs}},
-        {std::numeric_limits<qint64>::max(), {u"f 2"_qs, u"e 3"_qs, u"w 4"_qs, u"i 5"_qs, u"d 6"_qs}},
+        {3, {u"f 2"_s, u"e 3"_s}},
+        {std::numeric_limits<qint64>::max(), {u"f 2"_s, u"e 3"_s, u"w 4"_s, u"i 5"_s, u"d 6"_s}},
     };
     for (const auto &[threshold, written] : cases) {
-        auto logger = make<KTNSLogger>(u"Levels"_qs);
+        auto logger = make<KTNSLogger>(u"Levels"_s);
         auto lines = make<Lines>();
         logger->addDestination(lines);
         logger->setLevel(threshold);
@@ -50,13 +50,13 @@ TEST(KTNSLogger, WritesWhatTheThresholdLetsThrough) {
 }
 
 TEST(KTNSLogger, BasedLoggersShareFileAndThresholdAndAddTheirCategories) {
-    const auto audio = KTNSLogger::loggerForIdentifier(u"Audio"_qs);
-    KTNSLogger::setupLoggerForIdentifier(u"Framework"_qs, audio);
-    const auto framework = KTNSLogger::loggerForIdentifier(u"Framework"_qs);
-    const auto recorder = framework->loggerWithSubCategory(u"Recorder"_qs);
-    EXPECT_EQ(framework->identifier(), u"Audio"_qs);
+    const auto audio = KTNSLogger::loggerForIdentifier(u"Audio"_s);
+    KTNSLogger::setupLoggerForIdentifier(u"Framework"_s, audio);
+    const auto framework = KTNSLogger::loggerForIdentifier(u"Framework"_s);
+    const auto recorder = framework->loggerWithSubCategory(u"Recorder"_s);
+    EXPECT_EQ(framework->identifier(), u"Audio"_s);
     // The name is in use, so this changes nothing.
-    KTNSLogger::setupLoggerForIdentifier(u"Framework"_qs, KTNSLogger::loggerForIdentifier(u"Memos"_qs));
+    KTNSLogger::setupLoggerForIdentifier(u"Framework"_s, KTNSLogger::loggerForIdentifier(u"Memos"_s));
     EXPECT_EQ(framework->baseLogger(), audio);
 
     audio->setLoggingToFile(true);
@@ -71,13 +71,13 @@ TEST(KTNSLogger, BasedLoggersShareFileAndThresholdAndAddTheirCategories) {
     ASSERT_EQ(lines.size(), 4);
     EXPECT_TRUE(lines[0].startsWith(u"Log created "));
     EXPECT_TRUE(lines[1].startsWith(u"////////// Log continued "));
-    EXPECT_EQ(lines[3], u"2024-03-05 14:07:09.123456: Framework: Recorder: begins"_qs);
+    EXPECT_EQ(lines[3], u"2024-03-05 14:07:09.123456: Framework: Recorder: begins"_s);
 
     EXPECT_THROW(audio->setBaseLogger(recorder), Exception);
 }
 
 TEST(KTNSLogger, StartsItsFileAnewAfterTheFolderIsDeleted) {
-    const auto logger = KTNSLogger::loggerForIdentifier(u"Deleted"_qs);
+    const auto logger = KTNSLogger::loggerForIdentifier(u"Deleted"_s);
     logger->setLoggingToFile(true);
     logger->setLevel(6);
     logger->info("lost");
@@ -92,18 +92,18 @@ TEST(KTNSLogger, StartsItsFileAnewAfterTheFolderIsDeleted) {
 
 TEST(KTNSLogger, ManyThreadsGetOneLoggerAndLoseNoLine) {
     auto lines = make<Lines>();
-    KTNSLogger::loggerForIdentifier(u"Threads"_qs)->addDestination(lines);
+    KTNSLogger::loggerForIdentifier(u"Threads"_s)->addDestination(lines);
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([] {
-            const auto logger = KTNSLogger::loggerForIdentifier(u"Threads"_qs);
+            const auto logger = KTNSLogger::loggerForIdentifier(u"Threads"_s);
             logger->setLevel(6);
-            const auto child = logger->loggerWithSubCategory(u"Child"_qs);
+            const auto child = logger->loggerWithSubCategory(u"Child"_s);
             for (int line = 0; line < 250; ++line)
                 child->debug("%d", line);
         });
     for (std::thread &thread : threads)
         thread.join();
-    KTNSLogger::loggerForIdentifier(u"Threads"_qs)->allDestinations();
+    KTNSLogger::loggerForIdentifier(u"Threads"_s)->allDestinations();
     EXPECT_EQ(lines->lines.size(), 1000);
 }

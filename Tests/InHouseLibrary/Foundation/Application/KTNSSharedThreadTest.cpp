@@ -9,7 +9,7 @@ TEST(KTNSSharedThread, OneThreadForEachTag) {
     int sum = 0; // Guarded by being used on one thread only.
     for (auto &place : found) {
         threads.emplace_back([&] {
-            place = KTNSSharedThread::sharedThreadFor(QStringLiteral("test"));
+            place = KTNSSharedThread::sharedThreadFor(u"test"_s);
             for (int round = 0; round < 100; ++round)
                 place->performBlock([&] { ++sum; });
             place->performBlock(
@@ -27,10 +27,10 @@ TEST(KTNSSharedThread, OneThreadForEachTag) {
 
     KTNSSharedThread::cancelAllSharedThreads();
     EXPECT_FALSE(found[0]->performBlock([] {}, true));
-    auto next = KTNSSharedThread::sharedThreadFor(QStringLiteral("test"));
+    auto next = KTNSSharedThread::sharedThreadFor(u"test"_s);
     EXPECT_NE(next, found[0]);
     found[0]->cancel(); // Leaves the newer one alone.
-    EXPECT_EQ(KTNSSharedThread::sharedThreadFor(QStringLiteral("test")), next);
+    EXPECT_EQ(KTNSSharedThread::sharedThreadFor(u"test"_s), next);
 }
 
 TEST(KTNSSharedThread, RunsOnceWhoeverComesFirst) {

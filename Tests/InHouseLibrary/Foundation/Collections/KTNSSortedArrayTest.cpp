@@ -5,11 +5,11 @@
 namespace {
 // Two elements with one place, told apart by their name.
 QVariant element(double place, const char *name = "") {
-    return QVariantMap{{u"place"_qs, place}, {u"name"_qs, QString::fromLatin1(name)}};
+    return QVariantMap{{u"place"_s, place}, {u"name"_s, QString::fromLatin1(name)}};
 }
 
 int byPlace(const QVariant &left, const QVariant &right) {
-    return compareValues(left.toMap()[u"place"_qs], right.toMap()[u"place"_qs]);
+    return compareValues(left.toMap()[u"place"_s], right.toMap()[u"place"_s]);
 }
 
 struct Titled : Object {
@@ -91,9 +91,9 @@ TEST(KTNSSortedArray, KeepsItsOrderAndTellsEachChangeOnce) {
     array->setComparator(
         [](const QVariant &left, const QVariant &right) { return compareValues(right, left); });
     EXPECT_EQ(array->array(), (QVariantList{5, 4, 3, 2.5, 1}));
-    EXPECT_EQ(notices.lines, (QStringList{u"insert 0"_qs, u"insert 1"_qs, u"insert 1"_qs, u"insert 1"_qs,
-                                 u"remove 0"_qs, u"remove 0"_qs, u"replace 0"_qs, u"insert 0"_qs,
-                                 u"insert 3 4"_qs, u"remove 0 1 2 3 4"_qs, u"insert 0 1 2 3 4"_qs}));
+    EXPECT_EQ(notices.lines,
+        (QStringList{u"insert 0"_s, u"insert 1"_s, u"insert 1"_s, u"insert 1"_s, u"remove 0"_s, u"remove 0"_s,
+            u"replace 0"_s, u"insert 0"_s, u"insert 3 4"_s, u"remove 0 1 2 3 4"_s, u"insert 0 1 2 3 4"_s}));
 }
 
 TEST(KTNSSortedArray, FindsAnObjectThatChangedRatherThanItsEquals) {

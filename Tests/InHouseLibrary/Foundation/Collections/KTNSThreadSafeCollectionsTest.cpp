@@ -54,13 +54,13 @@ public:
 template <typename Collection>
 void expectSameFromArchive(const Collection &collection) {
     Field field;
-    collection.encodeWith(field, u"field"_qs);
+    collection.encodeWith(field, u"field"_s);
     Collection read;
-    ASSERT_TRUE(read.initWith(field, u"field"_qs));
+    ASSERT_TRUE(read.initWith(field, u"field"_s));
     EXPECT_TRUE(read == collection);
     EXPECT_EQ(read.hash(), collection.hash());
-    field.value = u"text"_qs;
-    EXPECT_FALSE(read.initWith(field, u"field"_qs));
+    field.value = u"text"_s;
+    EXPECT_FALSE(read.initWith(field, u"field"_s));
     EXPECT_EQ(read.count(), collection.count());
 }
 } // namespace
@@ -68,8 +68,8 @@ void expectSameFromArchive(const Collection &collection) {
 TEST(KTNSThreadSafeCollections, ComeBackFromArchives) {
     const auto object = make<Object>();
     expectSameFromArchive(KTNSThreadSafeMutableArray<ObjectPointer>({object, object}));
-    expectSameFromArchive(KTNSThreadSafeMutableSet<QString>({u"a"_qs, u"b"_qs}));
-    expectSameFromArchive(KTNSThreadSafeMutableDictionary<QString, Date>({{u"a"_qs, Date::now()}}));
+    expectSameFromArchive(KTNSThreadSafeMutableSet<QString>({u"a"_s, u"b"_s}));
+    expectSameFromArchive(KTNSThreadSafeMutableDictionary<QString, Date>({{u"a"_s, Date::now()}}));
 }
 
 namespace {

@@ -12,7 +12,7 @@
 
 namespace {
 
-const QString name = QStringLiteral("Bookmarks");
+const QString name = u"Bookmarks"_s;
 
 class KTNSPropertiesManagerTest : public testing::Test {
 protected:
@@ -66,13 +66,13 @@ protected:
     }
 
     QTemporaryDir folder;
-    const QString path = folder.filePath(QStringLiteral("store.archive"));
+    const QString path = folder.filePath(u"store.archive"_s);
     QStringList log;
 };
 
 TEST_F(KTNSPropertiesManagerTest, OneManagerForEachDatabase) {
-    const QString relative = QStringLiteral("Bookmarks.archive");
-    const QString absolute = Containers::library() + QStringLiteral("/Sonvera/Bookmarks.archive");
+    const QString relative = u"Bookmarks.archive"_s;
+    const QString absolute = Containers::library() + u"/Sonvera/Bookmarks.archive"_s;
     EXPECT_EQ(KTNSPropertiesManager::pathInLibraryIfRelativePath(relative), absolute);
     EXPECT_EQ(KTNSPropertiesManager::pathInLibraryIfRelativePath(path), path);
     const auto manager = KTNSPropertiesManager::propertiesManagerWithFile(relative);
@@ -81,20 +81,20 @@ TEST_F(KTNSPropertiesManagerTest, OneManagerForEachDatabase) {
 }
 
 TEST_F(KTNSPropertiesManagerTest, KeepsOneValueForEachPair) {
-    const QString odd = QStringLiteral("a' OR 1=1 --.m4a");
+    const QString odd = u"a' OR 1=1 --.m4a"_s;
     auto manager = open();
     EXPECT_TRUE(manager->setProperty(1, name, odd));
-    EXPECT_TRUE(manager->setProperty(QVariantList{2, QStringLiteral("x")}, name, odd));
-    EXPECT_TRUE(manager->setProperty(3, QStringLiteral("Other"), odd));
-    EXPECT_TRUE(manager->setProperty(4, name, QStringLiteral("b")));
+    EXPECT_TRUE(manager->setProperty(QVariantList{2, u"x"_s}, name, odd));
+    EXPECT_TRUE(manager->setProperty(3, u"Other"_s, odd));
+    EXPECT_TRUE(manager->setProperty(4, name, u"b"_s));
     // A value without an archived form leaves the old one.
-    EXPECT_FALSE(manager->setProperty(variantOf(make<Object>()), name, QStringLiteral("b")));
+    EXPECT_FALSE(manager->setProperty(variantOf(make<Object>()), name, u"b"_s));
     manager = open();
     EXPECT_EQ(manager->propertyWithName(name, odd).toList().size(), 2);
-    EXPECT_EQ(manager->propertiesForFile(odd).keys(), QStringList({name, QStringLiteral("Other")}));
-    EXPECT_EQ(manager->propertiesWithName(name).value(QStringLiteral("b")), 4);
-    EXPECT_FALSE(manager->propertyWithName(name, QStringLiteral("c")).isValid());
-    EXPECT_TRUE(manager->deletePropertyWithName(name, QStringLiteral("c")));
+    EXPECT_EQ(manager->propertiesForFile(odd).keys(), QStringList({name, u"Other"_s}));
+    EXPECT_EQ(manager->propertiesWithName(name).value(u"b"_s), 4);
+    EXPECT_FALSE(manager->propertyWithName(name, u"c"_s).isValid());
+    EXPECT_TRUE(manager->deletePropertyWithName(name, u"c"_s));
     EXPECT_TRUE(manager->deletePropertiesForFile(odd));
     EXPECT_EQ(manager->propertiesWithName(name).size(), 1);
     EXPECT_TRUE(manager->deleteAllProperties());
@@ -113,12 +113,11 @@ TEST_F(KTNSPropertiesManagerTest, ReadableRowsSurviveADamagedPage) {
     for (const QList<qint64> &pages : {QList<qint64>{3}, {20}, {10, 30}, {1}, {2}, {1, 2}}) {
         makeDamaged(pages);
         const auto manager = open();
-        EXPECT_TRUE(manager->setProperty(QStringLiteral("new"), name, QStringLiteral("new")))
-            << pages.first();
+        EXPECT_TRUE(manager->setProperty(u"new"_s, name, u"new"_s)) << pages.first();
         const QVariantMap values = manager->propertiesWithName(name);
         EXPECT_GT(values.size(), 350) << pages.first();
-        EXPECT_EQ(values.value(QStringLiteral("new")), QStringLiteral("new"));
-        EXPECT_FALSE(QFile::exists(path + QStringLiteral("~backup")));
+        EXPECT_EQ(values.value(u"new"_s), u"new"_s);
+        EXPECT_FALSE(QFile::exists(path + u"~backup"_s));
         execute("PRAGMA integrity_check");
     }
 }
@@ -143,7 +142,7 @@ TEST_F(KTNSPropertiesManagerTest, AnUnusableFileIsSetAsideUnlessItMayBeRecreated
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(QByteArray("no database").repeated(1000));
         file.close();
-        const QString aside = path + QStringLiteral(".damaged");
+        const QString aside = path + u".damaged"_s;
         QFile::remove(aside);
         const auto manager = open(mayRecreate);
         EXPECT_TRUE(manager->setProperty(1, name, name));
@@ -183,7 +182,7 @@ TEST_F(KTNSPropertiesManagerTest, ReportsWhatItCannotWrite) {
     execute("CREATE TRIGGER full BEFORE UPDATE ON properties BEGIN SELECT RAISE(ABORT, 'disk full'); END");
     EXPECT_FALSE(manager->setProperty(2, name, name));
     ASSERT_EQ(log.size(), 1);
-    EXPECT_TRUE(log.first().contains(QStringLiteral("disk full"))) << log.first().toStdString();
+    EXPECT_TRUE(log.first().contains(u"disk full"_s)) << log.first().toStdString();
     EXPECT_EQ(manager->propertyWithName(name, name), 1);
 }
 

@@ -66,7 +66,7 @@ TEST(KTNSASN1, DatesBeyondTwoDigits) {
         EXPECT_EQ(KTNSASN1::ASN1ObjectWithData(data).value, dateOf(date));
     }
     EXPECT_EQ(readHex("1614323032362d30312d30325430333a30343a30355a").value, dateOf("2026-01-02T03:04:05Z"));
-    EXPECT_EQ(readHex("16026162").value, QStringLiteral("ab"));
+    EXPECT_EQ(readHex("16026162").value, u"ab"_s);
 }
 
 TEST(KTNSASN1, DamagedDataEndsInBytesAndAnError) {
@@ -88,8 +88,7 @@ TEST(KTNSASN1, DamagedDataEndsInBytesAndAnError) {
 
 TEST(KTNSASN1, CertificateIsSigned) {
     const RsaKey key = RsaKey::generate(2048);
-    const QVariantMap names{{QStringLiteral("CN"), QStringLiteral("host.local")},
-        {QStringLiteral("X"), QStringLiteral("skipped")}};
+    const QVariantMap names{{u"CN"_s, u"host.local"_s}, {u"X"_s, u"skipped"_s}};
     EXPECT_EQ(KTNSASN1::arrayWithX509NameEntries(names).elements.size(), 1u);
     // Ends after 2049.
     const QByteArray data = KTNSASN1::dataWithSelfSignedX509PublicKey(

@@ -14,16 +14,16 @@ namespace {
 
 class Pair : public Object, public KTNSJSONProtocol {
 public:
-    QString archivedClassName() const override { return QStringLiteral("Pair"); }
+    QString archivedClassName() const override { return u"Pair"_s; }
     bool KT_initWithDictionary(const QVariantMap &dictionary) override {
-        first = dictionary.value(QStringLiteral("first"));
-        second = dictionary.value(QStringLiteral("second"));
+        first = dictionary.value(u"first"_s);
+        second = dictionary.value(u"second"_s);
         return first.isValid();
     }
     QVariantMap KT_dictionaryRepresentationUsingManager(const KTNSJSONClassManager &manager) const override {
         QVariantMap dictionary = manager.dictionaryTaggedForInstance(*this);
-        dictionary.insert(QStringLiteral("first"), first);
-        dictionary.insert(QStringLiteral("second"), second);
+        dictionary.insert(u"first"_s, first);
+        dictionary.insert(u"second"_s, second);
         return dictionary;
     }
     QVariant first;
@@ -33,7 +33,7 @@ public:
 class KTNSJSONTest : public testing::Test {
 protected:
     KTNSJSONTest() {
-        registerJSONClass<Pair>(QStringLiteral("Pair"));
+        registerJSONClass<Pair>(u"Pair"_s);
         setSystemLogHandler([this](const QString &line) { log.append(line); });
     }
     ~KTNSJSONTest() override { setSystemLogHandler({}); }
@@ -42,15 +42,15 @@ protected:
     /// What was read, written again.
     static QString again(const char *text) {
         const QVariant value = read(text);
-        return value.isValid() ? KTNSJSON::JSONForObject(value) : QStringLiteral("nothing");
+        return value.isValid() ? KTNSJSON::JSONForObject(value) : u"nothing"_s;
     }
 
     QStringList log;
 };
 
 TEST_F(KTNSJSONTest, ReadsLeniently) {
-    const QString noComma = QStringLiteral("KTLibrary: JSON array values were not followed by a , character");
-    const QString unrecognised = QStringLiteral("KTLibrary: unrecognised JSON string");
+    const QString noComma = u"KTLibrary: JSON array values were not followed by a , character"_s;
+    const QString unrecognised = u"KTLibrary: unrecognised JSON string"_s;
     const struct {
         const char *text;
         const char *result;
@@ -68,10 +68,9 @@ TEST_F(KTNSJSONTest, ReadsLeniently) {
         {"[[1 2],3]", "nothing", {noComma, noComma}},
         {"{'a':null,'b':1}", "{\"b\":1}", {}},
         {"{1:2}", "{}", {}},
-        {"{'a' 1}", "nothing",
-            {QStringLiteral("KTLibrary: JSON dictionary key was not followed by a : character")}},
+        {"{'a' 1}", "nothing", {u"KTLibrary: JSON dictionary key was not followed by a : character"_s}},
         {"{'a':1 'b':2}", "nothing",
-            {QStringLiteral("KTLibrary: JSON dictionary key-value pair was not followed by a , character")}},
+            {u"KTLibrary: JSON dictionary key-value pair was not followed by a , character"_s}},
         {"[1,2,", "[1,2]", {}},
         {"[1,2", "nothing", {noComma}},
         {"{", "{}", {}},
@@ -80,7 +79,7 @@ TEST_F(KTNSJSONTest, ReadsLeniently) {
         {"\"\"", "\"\"", {}},
         {"\"\\u00e9\\ud83d\\ude00\\\\u0041\\u12\"", "\"é😀\\\\u0041\\\\u12\"", {}},
         {"\"cut off", "\"cut off\"", {}},
-        {"-", "nothing", {QStringLiteral("KTLibrary: JSON did not contain a number")}},
+        {"-", "nothing", {u"KTLibrary: JSON did not contain a number"_s}},
     };
     for (const auto &test : cases) {
         log.clear();
@@ -90,13 +89,12 @@ TEST_F(KTNSJSONTest, ReadsLeniently) {
 }
 
 TEST_F(KTNSJSONTest, ReadsOneKindFromAText) {
-    const QString list = QStringLiteral("[1,{'class':'Pair','first':1}] rest");
-    EXPECT_EQ(KTNSJSON::JSONForObject(KT_arrayWithJSONString(list)),
-        QStringLiteral("[1,{\"class\":\"Pair\",\"first\":1}]"));
-    EXPECT_EQ(KT_dictionaryWithJSONString(QStringLiteral("{'a':'b'}")).toMap().value(QStringLiteral("a")),
-        QStringLiteral("b"));
-    EXPECT_EQ(KT_stringWithJSONString(QStringLiteral("'a\\n'")), QStringLiteral("a\n"));
-    EXPECT_EQ(KT_numberWithJSONString(QStringLiteral(" 1.5e1")), 15.0);
+    const QString list = u"[1,{'class':'Pair','first':1}] rest"_s;
+    EXPECT_EQ(
+        KTNSJSON::JSONForObject(KT_arrayWithJSONString(list)), u"[1,{\"class\":\"Pair\",\"first\":1}]"_s);
+    EXPECT_EQ(KT_dictionaryWithJSONString(u"{'a':'b'}"_s).toMap().value(u"a"_s), u"b"_s);
+    EXPECT_EQ(KT_stringWithJSONString(u"'a\\n'"_s), u"a\n"_s);
+    EXPECT_EQ(KT_numberWithJSONString(u" 1.5e1"_s), 15.0);
     log.clear();
     EXPECT_FALSE(KT_dictionaryWithJSONString(list).isValid());
     EXPECT_FALSE(KT_arrayWithJSONString({}).isValid());
@@ -108,13 +106,11 @@ TEST_F(KTNSJSONTest, ReadsOneKindFromAText) {
 TEST_F(KTNSJSONTest, BuildsOnlyRegisteredClasses) {
     const auto pair = make<Pair>();
     pair->first = QVariant::fromValue(Date::since1970(1.5));
-    pair->second =
-        QVariantList{QByteArray("\0\xff", 2), QVariant::fromValue(Url::fromString(QStringLiteral("a:b%7E")))};
+    pair->second = QVariantList{QByteArray("\0\xff", 2), QVariant::fromValue(Url::fromString(u"a:b%7E"_s))};
     const QString text = KTNSJSON::JSONForObject(variantOf(pair));
-    EXPECT_EQ(
-        text, QStringLiteral(
-                  "{\"class\":\"Pair\",\"first\":{\"class\":\"NSDate\",\"msSince1970\":1500},\"second\":["
-                  "{\"class\":\"NSData\",\"data\":\"AP8=\"},{\"class\":\"NSURL\",\"string\":\"a:b%7E\"}]}"));
+    EXPECT_EQ(text,
+        u"{\"class\":\"Pair\",\"first\":{\"class\":\"NSDate\",\"msSince1970\":1500},\"second\":["
+        "{\"class\":\"NSData\",\"data\":\"AP8=\"},{\"class\":\"NSURL\",\"string\":\"a:b%7E\"}]}"_s);
     const auto read = objectOf<Pair>(KTNSJSON::objectWithJSONString(text));
     ASSERT_TRUE(read);
     EXPECT_TRUE(valuesEqual(read->first, pair->first));
@@ -122,24 +118,23 @@ TEST_F(KTNSJSONTest, BuildsOnlyRegisteredClasses) {
     // Without a manager everything stays a dictionary.
     EXPECT_TRUE(isMap(KTNSJSON::objectWithJSONString(text, nullptr)));
 
-    ClassRegistry::shared().add(QStringLiteral("Secret"), [] { return make<Pair>(); });
-    EXPECT_EQ(again("{'class':'Secret','first':1}"), QStringLiteral("{\"class\":\"Secret\",\"first\":1}"));
+    ClassRegistry::shared().add(u"Secret"_s, [] { return make<Pair>(); });
+    EXPECT_EQ(again("{'class':'Secret','first':1}"), u"{\"class\":\"Secret\",\"first\":1}"_s);
     EXPECT_FALSE(this->read("{'class':'Pair'}").isValid());
     EXPECT_TRUE(valuesEqual(this->read("{'class':'NSDate'}"), QVariant::fromValue(Date::since1970(0))));
     log.clear();
     EXPECT_EQ(again("[{'class':'NSDate','msSince1970':'x'},{'class':'NSData','data':1},{'class':'NSURL','"
                     "string':1}]"),
-        QStringLiteral("[]"));
-    EXPECT_EQ(log, QStringList({QStringLiteral("KTLibrary: JSON does not represent a date"),
-                       QStringLiteral("KTLibrary: JSON does not represent data"),
-                       QStringLiteral("KTLibrary: JSON does not represent a URL")}));
+        u"[]"_s);
+    EXPECT_EQ(log,
+        QStringList({u"KTLibrary: JSON does not represent a date"_s,
+            u"KTLibrary: JSON does not represent data"_s, u"KTLibrary: JSON does not represent a URL"_s}));
 }
 
 TEST_F(KTNSJSONTest, LeavesOutWhatHasNoForm) {
-    const QVariantMap map{{QStringLiteral("a"), std::nan("")},
-        {QStringLiteral("b"), variantOf(make<Object>())},
-        {QStringLiteral("c"), QVariantList{HUGE_VAL, 1, QVariant()}}, {QStringLiteral("d"), nullValue()}};
-    EXPECT_EQ(KTNSJSON::JSONForObject(map), QStringLiteral("{\"c\":[1],\"d\":null}"));
+    const QVariantMap map{{u"a"_s, std::nan("")}, {u"b"_s, variantOf(make<Object>())},
+        {u"c"_s, QVariantList{HUGE_VAL, 1, QVariant()}}, {u"d"_s, nullValue()}};
+    EXPECT_EQ(KTNSJSON::JSONForObject(map), u"{\"c\":[1],\"d\":null}"_s);
     EXPECT_EQ(log.size(), 4);
     EXPECT_TRUE(KTNSJSON::JSONForObject(variantOf(make<Object>())).isNull());
 }
@@ -157,7 +152,7 @@ TEST_F(KTNSJSONTest, DelimitersOfEveryKindComeBack) {
         for (const char *text : {"", "a]b", "[|'\"/\\", "\\n", "ends with \\", "\n\t\b\f\r", "()"}) {
             const QString written =
                 KT_stringByAddingBackslashEscapesAndLeftDelimiter(QString::fromUtf8(text), left, right);
-            Scanner scanner(u' ' + written + QStringLiteral(" rest"));
+            Scanner scanner(u' ' + written + u" rest"_s);
             QString scanned;
             ASSERT_TRUE(KT_scanString(scanner, &scanned, left, right));
             EXPECT_EQ(scanned, written);
@@ -165,9 +160,8 @@ TEST_F(KTNSJSONTest, DelimitersOfEveryKindComeBack) {
             EXPECT_TRUE(scanner.scanString(u"rest"));
         }
     }
-    EXPECT_EQ(KT_stringByAddingBackslashEscapesAndLeftDelimiter(QStringLiteral("a]b"), u'[', u']'),
-        QStringLiteral("[a\\]b]"));
-    Scanner scanner(QStringLiteral("  text"));
+    EXPECT_EQ(KT_stringByAddingBackslashEscapesAndLeftDelimiter(u"a]b"_s, u'[', u']'), u"[a\\]b]"_s);
+    Scanner scanner(u"  text"_s);
     QString scanned;
     EXPECT_FALSE(KT_scanString(scanner, &scanned, u'|'));
     EXPECT_FALSE(KT_scanString(scanner, &scanned));
@@ -177,7 +171,7 @@ TEST_F(KTNSJSONTest, DelimitersOfEveryKindComeBack) {
 /// A document of up to `depth` levels; integers are such that a real holds them.
 QVariant randomValue(std::mt19937 &random, int depth) {
     const auto text = [&] {
-        static const QString characters = QStringLiteral("ab\\\"'/[]{}:,u0041 \n\t\b\x01é漢\u2028😀");
+        static const QString characters = u"ab\\\"'/[]{}:,u0041 \n\t\b\x01é漢\u2028😀"_s;
         QString text;
         for (int i = int(random() % 12); i > 0; --i)
             text += characters[qsizetype(random() % quint64(characters.size()))];

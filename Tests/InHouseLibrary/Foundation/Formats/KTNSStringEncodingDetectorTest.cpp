@@ -23,10 +23,10 @@ TEST(KTNSStringEncodingDetector, TellsWhatATextMayBe) {
 }
 
 TEST(KTNSStringEncodingDetector, AcceptsWhatWasWrittenInAnEncoding) {
-    const std::pair<quint32, QString> cases[] = {{TextEncoding::Windows1251, u"Поставьте точку. Зря"_qs},
-        {TextEncoding::Utf8, u"日本 😀"_qs}, {TextEncoding::ShiftJis, u"日本語"_qs},
-        {TextEncoding::JapaneseEuc, u"日本語 a"_qs}, {TextEncoding::Iso2022Jp, u"a 日本語 b"_qs},
-        {TextEncoding::Windows1252, u"“Müller” €"_qs}, {TextEncoding::IsoLatin2, u"Łódź"_qs}};
+    const std::pair<quint32, QString> cases[] = {{TextEncoding::Windows1251, u"Поставьте точку. Зря"_s},
+        {TextEncoding::Utf8, u"日本 😀"_s}, {TextEncoding::ShiftJis, u"日本語"_s},
+        {TextEncoding::JapaneseEuc, u"日本語 a"_s}, {TextEncoding::Iso2022Jp, u"a 日本語 b"_s},
+        {TextEncoding::Windows1252, u"“Müller” €"_s}, {TextEncoding::IsoLatin2, u"Łódź"_s}};
     for (const auto &[encoding, text] : cases) {
         const QByteArray bytes = TextEncoding::encode(text, encoding);
         ASSERT_FALSE(bytes.isEmpty());

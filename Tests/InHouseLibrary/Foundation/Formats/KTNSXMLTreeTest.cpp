@@ -17,26 +17,26 @@ TEST(KTNSXMLTree, KeepsTextAndElementsInOrder) {
     EXPECT_FALSE(error);
     ASSERT_EQ(root->childArray().size(), 2);
     EXPECT_TRUE(root->firstChild()->name().isNull());
-    EXPECT_EQ(root->firstChild()->nextSibling()->name(), QStringLiteral("c"));
+    EXPECT_EQ(root->firstChild()->nextSibling()->name(), u"c"_s);
     EXPECT_FALSE(root->firstChild()->nextSibling()->nextSibling());
-    EXPECT_EQ(root->content(), QStringLiteral("b<&"));
-    EXPECT_EQ(root->completeContent(), QStringLiteral("b<&a"));
+    EXPECT_EQ(root->content(), u"b<&"_s);
+    EXPECT_EQ(root->completeContent(), u"b<&a"_s);
 }
 
 TEST(KTNSXMLTree, FindsElementsAndAttributes) {
     const auto root =
         parse("<D:multi xmlns:D='DAV:' xmlns:xlink='x'>\n <D:response>\n  <D:Href xlink:href='u' n='&lt;'>"
               "/a</D:Href>\n </D:response>\n</D:multi>");
-    EXPECT_EQ(root->name(), QStringLiteral("multi"));
+    EXPECT_EQ(root->name(), u"multi"_s);
     ASSERT_EQ(root->childArray().size(), 1);
-    EXPECT_FALSE(root->firstChildNamed(QStringLiteral("href")));
-    const auto link = root->firstDescendentNamed(QStringLiteral("href"));
+    EXPECT_FALSE(root->firstChildNamed(u"href"_s));
+    const auto link = root->firstDescendentNamed(u"href"_s);
     ASSERT_TRUE(link);
-    EXPECT_EQ(link->content(), QStringLiteral("/a"));
-    EXPECT_EQ(link->valueForAttribute(QStringLiteral("href")), QStringLiteral("u"));
-    EXPECT_EQ(link->valueForAttribute(QStringLiteral("href"), QStringLiteral("xlink")), QStringLiteral("u"));
-    EXPECT_TRUE(link->valueForAttribute(QStringLiteral("href"), QStringLiteral("D")).isNull());
-    EXPECT_EQ(link->valueForAttribute(QStringLiteral("n")), QStringLiteral("<"));
+    EXPECT_EQ(link->content(), u"/a"_s);
+    EXPECT_EQ(link->valueForAttribute(u"href"_s), u"u"_s);
+    EXPECT_EQ(link->valueForAttribute(u"href"_s, u"xlink"_s), u"u"_s);
+    EXPECT_TRUE(link->valueForAttribute(u"href"_s, u"D"_s).isNull());
+    EXPECT_EQ(link->valueForAttribute(u"n"_s), u"<"_s);
 }
 
 TEST(KTNSXMLTree, WritesWhatItReads) {
@@ -46,21 +46,21 @@ TEST(KTNSXMLTree, WritesWhatItReads) {
     const auto note = parse("<?xml version='1.0' encoding='ISO-8859-1'?>"
                             "<!DOCTYPE en-note SYSTEM 'http://nowhere.invalid/enml2.dtd'>"
                             "<en-note>a&nbsp;&euro;\xe9</en-note>");
-    EXPECT_EQ(note->content(), QStringLiteral("a\u00a0\u20ac\u00e9"));
+    EXPECT_EQ(note->content(), u"a\u00a0\u20ac\u00e9"_s);
 }
 
 TEST(KTNSXMLTree, AParentCanBeInserted) {
     const auto root = parse("<r><a/><b/></r>");
     const auto between = KTNSXMLTreeNode::node();
-    between->setName(QStringLiteral("new"));
+    between->setName(u"new"_s);
     root->firstChild()->insertParentNode(between);
-    EXPECT_EQ(root->XMLString(), QStringLiteral("<r><b></b><new><a></a></new></r>"));
+    EXPECT_EQ(root->XMLString(), u"<r><b></b><new><a></a></new></r>"_s);
     EXPECT_EQ(between->parent(), root);
 }
 
 TEST(KTNSXMLTree, GivesWhatCameBeforeAnError) {
     QTemporaryDir folder;
-    const QString secret = folder.filePath(QStringLiteral("secret"));
+    const QString secret = folder.filePath(u"secret"_s);
     QFile file(secret);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     file.write("hidden");
@@ -76,7 +76,7 @@ TEST(KTNSXMLTree, GivesWhatCameBeforeAnError) {
         const auto root = parse(test.text, &error);
         EXPECT_TRUE(error) << test.text.left(50).toStdString();
         EXPECT_EQ(bool(root), test.hasRoot) << test.text.left(50).toStdString();
-        EXPECT_FALSE(root && root->XMLString().contains(QStringLiteral("hidden")));
+        EXPECT_FALSE(root && root->XMLString().contains(u"hidden"_s));
     }
 }
 

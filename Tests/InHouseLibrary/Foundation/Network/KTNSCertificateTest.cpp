@@ -10,12 +10,12 @@
 namespace {
 TEST(KTNSCertificate, IsRenewedInTimeAndNeverReplacedUnseen) {
     MainLoop::shared().useManualClock();
-    const QString host = QStringLiteral("here.local");
+    const QString host = u"here.local"_s;
     const TlsIdentity first = KTNSCertificate::selfSignedIdentityForHost(host);
     ASSERT_TRUE(first);
-    EXPECT_FALSE(first == KTNSCertificate::selfSignedIdentityForHost(QStringLiteral("there.local")));
+    EXPECT_FALSE(first == KTNSCertificate::selfSignedIdentityForHost(u"there.local"_s));
 
-    const QString secrets = Containers::library() + QStringLiteral("/Secrets/key");
+    const QString secrets = Containers::library() + u"/Secrets/key"_s;
     ASSERT_TRUE(QFile::rename(secrets, secrets + u'x'));
     Error error;
     EXPECT_FALSE(KTNSCertificate::selfSignedIdentityForHost(host, &error));

@@ -13,7 +13,7 @@ class KTNSNetServiceTest : public testing::Test {
 protected:
     // One for all tests: a process knows the system bus by the first address that it was told.
     static void SetUpTestSuite() {
-        s_daemon = std::make_unique<PeerServer>(QStringLiteral("avahi"));
+        s_daemon = std::make_unique<PeerServer>(u"avahi"_s);
         qputenv("DBUS_SYSTEM_BUS_ADDRESS", s_daemon->firstLine().toUtf8());
     }
     static void TearDownTestSuite() { s_daemon = nullptr; }
@@ -30,9 +30,9 @@ TEST_F(KTNSNetServiceTest, FindsResolvesAndLosesWhatIsAnnounced) {
     QStringList found, lost;
     const auto announce = [&](quint16 port) {
         return announceLocalService(
-            QStringLiteral("_http._tcp."), port, {}, [&, port](const QString &name) { names[port] = name; });
+            u"_http._tcp."_s, port, {}, [&, port](const QString &name) { names[port] = name; });
     };
-    const auto browser = make<KTNSNetServiceBrowser>(QStringLiteral("_http._tcp"), QStringLiteral("local"));
+    const auto browser = make<KTNSNetServiceBrowser>(u"_http._tcp"_s, u"local"_s);
     KTNSNetService::Pointer service;
     browser->search(
         [&](const KTNSNetService::Pointer &one, const Error &error) {
@@ -65,8 +65,7 @@ TEST_F(KTNSNetServiceTest, FindsResolvesAndLosesWhatIsAnnounced) {
 }
 
 TEST_F(KTNSNetServiceTest, GivesUpInTime) {
-    const auto missing = make<KTNSNetService>(
-        QStringLiteral("local."), QStringLiteral("_http._tcp."), QStringLiteral("nobody"));
+    const auto missing = make<KTNSNetService>(u"local."_s, u"_http._tcp."_s, u"nobody"_s);
     QList<qint64> codes;
     const auto note = [&](const KTNSNetService::Pointer &one, const Error &error) {
         EXPECT_FALSE(one);

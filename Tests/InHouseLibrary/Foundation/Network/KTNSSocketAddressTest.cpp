@@ -47,7 +47,7 @@ TEST(KTNSSocketAddress, KnowsItsKind) {
 TEST(KTNSSocketAddress, ReadsAndWritesTexts) {
     for (const char *text : {"192.168.0.7:80", "[192.168.0.7]:80"})
         EXPECT_EQ(Address(QString::fromLatin1(text)), Address(address("192.168.0.7", 80).data())) << text;
-    EXPECT_EQ(Address(QStringLiteral("127.0.0.1")).numericAddressString(), u"127.0.0.1");
+    EXPECT_EQ(Address(u"127.0.0.1"_s).numericAddressString(), u"127.0.0.1");
     for (const char *text :
         {"", ":80", "::1", "fe80::1", "[fe80::1]:80", "127.0.0.1:nonsense", "127.0.0.1:0x"})
         EXPECT_FALSE(Address(QString::fromLatin1(text))) << text;
@@ -78,7 +78,7 @@ TEST(KTNSSocketAddress, PrefersIPv4) {
     EXPECT_EQ(Address::sortAddresses({a, b, c}, 0), (QList<Address>{c, b, a}));
     EXPECT_EQ(Address::sortAddresses({a, b, address("127.0.0.1")}, Address::IPv6 | Address::Loopback),
         QList<Address>{b});
-    const auto loopback = Address::addressesForInterface(QStringLiteral("lo"));
+    const auto loopback = Address::addressesForInterface(u"lo"_s);
     ASSERT_TRUE(loopback);
     EXPECT_TRUE(loopback->contains(address("127.0.0.1")));
 }

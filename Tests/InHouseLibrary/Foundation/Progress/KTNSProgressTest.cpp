@@ -28,7 +28,7 @@ public:
 };
 
 Error anError(qint64 code = 1) {
-    return Error(QStringLiteral("Test"), code);
+    return Error(u"Test"_s, code);
 }
 
 Pointer withMaximum(float maximum) {
@@ -155,8 +155,8 @@ TEST(KTNSProgress, CancellingReachesEveryWorkerAndNewChildren) {
 TEST(KTNSProgress, RegistryTellsOfEveryLivingProgress) {
     auto &loop = MainLoop::shared();
     QStringList heard;
-    auto observation = KTNSProgress::allProgressesObject()->observe(
-        QStringLiteral("allProgresses"), [&](const Change &change) {
+    auto observation =
+        KTNSProgress::allProgressesObject()->observe(u"allProgresses"_s, [&](const Change &change) {
             heard << (change.kind == Change::Kind::Insertion ? "+" : "-") +
                          QString::number(change.indexes.first());
         });
@@ -303,7 +303,7 @@ TEST(KTNSProgress, ACopyOfManyFilesIsCancelledHalfWayAndEndsOnce) {
             root->cancel();
     });
     std::atomic<int> copied = 0;
-    const auto workers = DispatchQueue::concurrent(QStringLiteral("copy"), 3);
+    const auto workers = DispatchQueue::concurrent(u"copy"_s, 3);
     for (int worker = 0; worker < 3; ++worker) {
         workers->async([&] {
             for (auto [path, progress] = waiting.removeLastObject(); progress;
@@ -334,5 +334,5 @@ TEST(KTNSProgress, ACopyOfManyFilesIsCancelledHalfWayAndEndsOnce) {
     EXPECT_FALSE(root->isComplete());
     EXPECT_EQ(listener->ends, 1);
     EXPECT_LT(copied, fileCount);
-    EXPECT_EQ(QDir(folder.path()).entryList({QStringLiteral("*.copy")}).size(), copied);
+    EXPECT_EQ(QDir(folder.path()).entryList({u"*.copy"_s}).size(), copied);
 }

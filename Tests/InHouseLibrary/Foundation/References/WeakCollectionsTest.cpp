@@ -37,17 +37,17 @@ TEST(KTNSMutableAutoRemovingWeakArray, MembersLeaveWhenTheyDieOrAreRemoved) {
 TEST(KTNSMutableAutoRemovingWeakValueDictionary, AValueTakesAllItsKeysAlong) {
     KTNSMutableAutoRemovingWeakValueDictionary<QString, int> map;
     auto first = std::make_shared<int>(1), second = std::make_shared<int>(2);
-    map.setObject(first, QStringLiteral("a"));
-    map.setObject(first, QStringLiteral("b"));
-    map.setObject(second, QStringLiteral("c"));
+    map.setObject(first, u"a"_s);
+    map.setObject(first, u"b"_s);
+    map.setObject(second, u"c"_s);
     auto copy = map;
     EXPECT_TRUE(copy == map);
-    copy.setObject(second, QStringLiteral("c"));
+    copy.setObject(second, u"c"_s);
     EXPECT_FALSE(copy == map);
     first = nullptr;
-    EXPECT_EQ(map.allKeys(), QList<QString>{QStringLiteral("c")});
+    EXPECT_EQ(map.allKeys(), QList<QString>{u"c"_s});
     EXPECT_EQ(map.allValues(), QList<Member>{second});
-    EXPECT_EQ(map.objectForKey(QStringLiteral("a")), nullptr);
+    EXPECT_EQ(map.objectForKey(u"a"_s), nullptr);
 }
 
 TEST(KTNSMutableAutoRemovingWeakArray, MembersDieOnOtherThreadsWhileListsAreWalked) {

@@ -5,8 +5,8 @@
 
 TEST(NSUserDefaults, DailyCountersStartAnewEachDay) {
     MainLoop::shared().useManualClock();
-    Defaults defaults(qEnvironmentVariable("SONVERA_HOME") + QStringLiteral("/counters.plist"));
-    const QString key = QStringLiteral("Count");
+    Defaults defaults(qEnvironmentVariable("SONVERA_HOME") + u"/counters.plist"_s);
+    const QString key = u"Count"_s;
     EXPECT_EQ(KT_incrementDailyIntegerForKey(defaults, key), 1);
     EXPECT_EQ(KT_incrementDailyIntegerForKey(defaults, key), 2);
     EXPECT_EQ(KT_dailyIntegerForKey(defaults, key), 2);
@@ -15,7 +15,7 @@ TEST(NSUserDefaults, DailyCountersStartAnewEachDay) {
     EXPECT_EQ(KT_incrementDailyIntegerForKey(defaults, key), 2);
     EXPECT_FALSE(KT_updateDailyIntegerForKey(defaults, key));
     // What isn't a date is no day.
-    defaults.set(key + QStringLiteral("Date"), 5);
+    defaults.set(key + u"Date"_s, 5);
     EXPECT_TRUE(KT_updateDailyIntegerForKey(defaults, key));
-    EXPECT_EQ(KT_incrementIntegerForKey(defaults, QStringLiteral("Other")), 1);
+    EXPECT_EQ(KT_incrementIntegerForKey(defaults, u"Other"_s), 1);
 }

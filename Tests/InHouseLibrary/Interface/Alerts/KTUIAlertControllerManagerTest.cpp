@@ -21,9 +21,8 @@ protected:
         manager->addActionWithTitle(
             "Go", AlertAction::Style::Default, [this](const auto &action) { log << action->title(); });
         manager->addCancelActionWithTitle();
-        manager->setCompletionHandler([this](bool hasAppeared) {
-            log << (hasAppeared ? QStringLiteral("gone") : QStringLiteral("never seen"));
-        });
+        manager->setCompletionHandler(
+            [this](bool hasAppeared) { log << (hasAppeared ? u"gone"_s : u"never seen"_s); });
         return manager;
     }
     std::shared_ptr<ViewController> root = make<ViewController>();

@@ -99,7 +99,7 @@ TEST_F(KTUIControllerCoordinatorTest, EveryWayOutFinishesItOnce) {
 }
 
 TEST_F(KTUIControllerCoordinatorTest, ScreensAreMadeByIdentifier) {
-    make<Coordinator>(root, "Registered", QStringLiteral("Context"))->startCoordinator();
+    make<Coordinator>(root, "Registered", u"Context"_s)->startCoordinator();
     settle();
     EXPECT_EQ(events, (QStringList{"set up Context"}));
     const auto shown = std::dynamic_pointer_cast<NavigationController>(root->presentedViewController());

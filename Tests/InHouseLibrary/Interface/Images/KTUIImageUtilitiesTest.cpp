@@ -62,7 +62,7 @@ TEST_F(KTUIImageUtilitiesTest, ResizesTurnsAndFrames) {
 
 TEST_F(KTUIImageUtilitiesTest, LabelsPicturesInEveryScript) {
     const QImage picture = filled(300, 100, Qt::red);
-    const QImage labelled = Utilities::imageWithText(picture, QStringLiteral("0:05: Дождь"), Qt::white);
+    const QImage labelled = Utilities::imageWithText(picture, u"0:05: Дождь"_s, Qt::white);
     ASSERT_EQ(labelled.size(), picture.size());
     // The ground is dark red around the text near the top right corner, and the text is white.
     EXPECT_EQ(labelled.pixelColor(296, 50), QColor(Qt::red));

@@ -21,16 +21,10 @@ public:
     int numberOfRows(TableView *, int) override { return int(cells.size()); }
     QVariant elementForRow(TableView *, const IndexPath &path) override { return path.row; }
     TableViewCell *cellForRow(TableView *, const IndexPath &path) override { return cells[path.row]; }
-    void didSelectRow(TableView *, const IndexPath &path) override {
-        heard << QStringLiteral("select %1").arg(path.row);
-    }
+    void didSelectRow(TableView *, const IndexPath &path) override { heard << u"select %1"_s.arg(path.row); }
     bool cellShouldBeginEditing(KTUIEditableTableViewCell *) override { return allows; }
-    void cellDidChange(KTUIEditableTableViewCell *cell) override {
-        heard << QStringLiteral("change ") + value(cell);
-    }
-    void cellDidEndEditing(KTUIEditableTableViewCell *cell) override {
-        heard << QStringLiteral("end ") + value(cell);
-    }
+    void cellDidChange(KTUIEditableTableViewCell *cell) override { heard << u"change "_s + value(cell); }
+    void cellDidEndEditing(KTUIEditableTableViewCell *cell) override { heard << u"end "_s + value(cell); }
     static QString value(KTUIEditableTableViewCell *cell) {
         auto *detail = static_cast<Cell *>(cell);
         return detail->type() == Cell::Type::Slider ? QString::number(detail->sliderValue())
@@ -259,8 +253,8 @@ TEST_F(DetailCellTest, ButtonsInARowShareItEqually) {
 TEST_F(DetailCellTest, NothingOfLargeTextsIsCutOff) {
     Theme::setTextScale(2);
     window->resize(390, 600);
-    auto *cell = add(QStringLiteral("Title of new memos"));
-    cell->setString(QStringLiteral("$y-$M-$d $H:$m"));
+    auto *cell = add(u"Title of new memos"_s);
+    cell->setString(u"$y-$M-$d $H:$m"_s);
     show();
     const auto *field = cell->rightTF();
     EXPECT_LE(QFontMetricsF(field->font()).horizontalAdvance(field->text()), field->width());

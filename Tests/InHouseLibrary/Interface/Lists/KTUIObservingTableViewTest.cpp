@@ -20,7 +20,7 @@ public:
     int measured = 0;
 
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
-        auto *cell = table->dequeue(QStringLiteral("Cell"));
+        auto *cell = table->dequeue(u"Cell"_s);
         cell->setText(rows().at(path.row).toString());
         return cell;
     }
@@ -155,7 +155,7 @@ TEST_F(KTUIObservingTableViewTest, ALaterChangeIsNotOverwrittenByAnEarlierOne) {
     EXPECT_TRUE(screen->rows().isEmpty()) << "rows change in their own turn";
     settle();
     EXPECT_EQ(screen->rows(), QVariantList{4});
-    EXPECT_EQ(screen->visibleTexts(), QStringList{u"4"_qs});
+    EXPECT_EQ(screen->visibleTexts(), QStringList{u"4"_s});
 
     screen->displayArrayForKeyPath({}, nullptr);
     array->addObject(5);
@@ -165,7 +165,7 @@ TEST_F(KTUIObservingTableViewTest, ALaterChangeIsNotOverwrittenByAnEarlierOne) {
 
 TEST_F(KTUIObservingTableViewTest, LeavesProgressesToTheirOwners) {
     const auto count = KTNSProgress::allProgresses().size();
-    const auto screen = showScreen(KTNSProgress::allProgressesObject(), u"allProgresses"_qs);
+    const auto screen = showScreen(KTNSProgress::allProgressesObject(), u"allProgresses"_s);
     auto progress = KTNSProgress::progress();
     settle();
     ASSERT_EQ(screen->rows().size(), count + 1);

@@ -16,7 +16,7 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
         if (showsMessageAt(path))
             return KTUISelectableTableView::cellForRow(table, path);
-        auto *cell = table->dequeue(QStringLiteral("Cell"));
+        auto *cell = table->dequeue(u"Cell"_s);
         cell->setText(rows().at(path.row).toString());
         return cell;
     }
@@ -48,18 +48,18 @@ protected:
 } // namespace
 
 TEST_F(KTUISelectableTableViewTest, WhatIsChosenStaysChosenWhereverItGoes) {
-    screen->setTitle(u"Numbers"_qs);
+    screen->setTitle(u"Numbers"_s);
     screen->setSelecting(true);
     for (int row : {3, 1, 5})
         click(row);
     EXPECT_EQ(screen->selectedElementsArray(), (QVariantList{1, 3, 5}));
-    EXPECT_EQ(screen->navigationItem()->title(), u"3 selected"_qs);
+    EXPECT_EQ(screen->navigationItem()->title(), u"3 selected"_s);
 
     array->addObject(-1);
     array->removeObject(3);
     settle();
     EXPECT_EQ(screen->selectedElementsArray(), (QVariantList{1, 5}));
-    EXPECT_EQ(screen->navigationItem()->title(), u"2 selected"_qs);
+    EXPECT_EQ(screen->navigationItem()->title(), u"2 selected"_s);
     EXPECT_TRUE(isMarked(2) && isMarked(5));
     EXPECT_FALSE(isMarked(1) || isMarked(3) || isMarked(4));
 
@@ -68,10 +68,10 @@ TEST_F(KTUISelectableTableViewTest, WhatIsChosenStaysChosenWhereverItGoes) {
     settle();
     EXPECT_FALSE(isMarked(4));
     click(2);
-    EXPECT_EQ(screen->navigationItem()->title(), u"1 selected"_qs);
+    EXPECT_EQ(screen->navigationItem()->title(), u"1 selected"_s);
 
     screen->setSelecting(false);
-    EXPECT_EQ(screen->navigationItem()->title(), u"Numbers"_qs);
+    EXPECT_EQ(screen->navigationItem()->title(), u"Numbers"_s);
     EXPECT_FALSE(isMarked(6));
     EXPECT_TRUE(screen->selectedElementsArray().isEmpty());
     screen->setSelecting(true);
@@ -112,14 +112,14 @@ TEST_F(KTUISelectableTableViewTest, AnEmptyListSaysSoAndNothingMore) {
     array->removeAllObjects();
     settle();
     ASSERT_EQ(screen->tableView()->numberOfRows(0), 1);
-    EXPECT_EQ(screen->tableView()->cellForRow({0, 0})->text(), u"Nothing here"_qs);
+    EXPECT_EQ(screen->tableView()->cellForRow({0, 0})->text(), u"Nothing here"_s);
     click(0);
     screen->selectAllAction();
     EXPECT_EQ(screen->selectionCount(), 0);
     array->addObject(1);
     settle();
     EXPECT_EQ(screen->rows(), QVariantList{1});
-    EXPECT_EQ(screen->tableView()->cellForRow({0, 0})->text(), u"1"_qs);
+    EXPECT_EQ(screen->tableView()->cellForRow({0, 0})->text(), u"1"_s);
 }
 
 TEST_F(KTUISelectableTableViewTest, ASwipeDoesntBeginSelecting) {

@@ -22,7 +22,7 @@ protected:
     std::shared_ptr<KTUIValueSelectorCoordinator> makeList(const QVariantList &values) {
         return make<KTUIValueSelectorCoordinator>(
             root, values, QVariantList(), [this](const std::optional<QVariantList> &chosen) {
-                answers << (chosen ? QVariant(*chosen).toStringList().join(' ') : QStringLiteral("nothing"));
+                answers << (chosen ? QVariant(*chosen).toStringList().join(' ') : u"nothing"_s);
             });
     }
     void click(const IndexPath &path) {
@@ -185,7 +185,7 @@ protected:
     TextCoordinatorTest() {
         coordinator = make<KTUITextSelectorCoordinator>(root, QVariantList{"a", "b", "c"}, "Old",
             [this](const QVariant &value, const std::optional<QVariantList> &suggestions) {
-                answers << (value.isValid() ? value.toString() : QStringLiteral("nothing"));
+                answers << (value.isValid() ? value.toString() : u"nothing"_s);
                 answers << (suggestions ? QVariant(*suggestions).toStringList() : QStringList());
             });
         start(*coordinator);

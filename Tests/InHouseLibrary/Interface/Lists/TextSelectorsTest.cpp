@@ -148,7 +148,7 @@ TEST_F(TextSelectorsTest, TheFieldGrowsWithItsItems) {
     const int before = selector->tableView()->rectForRow({0, 0}).height();
     EXPECT_GE(before, 44);
     for (int i = 0; i < 30; ++i)
-        selector->itemsTextField()->addItem(QStringLiteral("A longer tag, number %1").arg(i));
+        selector->itemsTextField()->addItem(u"A longer tag, number %1"_s.arg(i));
     settle();
     EXPECT_GT(selector->tableView()->rectForRow({0, 0}).height(), 3 * before);
     EXPECT_EQ(selector->textField()->height(), selector->textField()->sizeHint().height());

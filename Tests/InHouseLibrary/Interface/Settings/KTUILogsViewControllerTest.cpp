@@ -25,7 +25,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 
-const QString logger = u"TestLog"_qs;
+const QString logger = u"TestLog"_s;
 
 class LogsTest : public InterfaceTest {
 protected:
@@ -73,7 +73,7 @@ TEST_F(LogsTest, ALongLogShowsItsEndAndTheRestOnScrolling) {
 
     screen->setLogIdentifier(logger);
     window->setRootViewController(screen);
-    ASSERT_TRUE(endsWith(u"last"_qs));
+    ASSERT_TRUE(endsWith(u"last"_s));
     auto *view = screen->textView();
     auto *bar = view->verticalScrollBar();
     EXPECT_EQ(bar->value(), bar->maximum());
@@ -92,20 +92,20 @@ TEST_F(LogsTest, ALongLogShowsItsEndAndTheRestOnScrolling) {
     }
     const QStringList lines = view->toPlainText().split(u'\n');
     for (int line = 0; line < 60000; ++line)
-        ASSERT_TRUE(lines[line].startsWith(u"line %1 ä"_qs.arg(line, 6, 10, QLatin1Char('0')))) << line;
+        ASSERT_TRUE(lines[line].startsWith(u"line %1 ä"_s.arg(line, 6, 10, QLatin1Char('0')))) << line;
 }
 
 TEST_F(LogsTest, ALogIsFollowedWhileItsOnScreen) {
     log->info("before");
     screen->setLogIdentifier(logger);
     window->setRootViewController(screen);
-    ASSERT_TRUE(endsWith(u"before"_qs));
+    ASSERT_TRUE(endsWith(u"before"_s));
     int redraws = 0;
     QObject::connect(
         screen->textView(), &QPlainTextEdit::textChanged, screen->textView(), [&] { ++redraws; });
     for (int message = 1; message <= 500; ++message)
         log->info("message %d", message);
-    ASSERT_TRUE(endsWith(u"message 500"_qs));
+    ASSERT_TRUE(endsWith(u"message 500"_s));
     EXPECT_LE(redraws, 3);
     EXPECT_EQ(screen->textView()->toPlainText().count(u"message 17\n"), 1);
 
@@ -124,21 +124,21 @@ TEST_F(LogsTest, ALogIsFollowedWhileItsOnScreen) {
 
 TEST_F(LogsTest, ChoicesTakeEffect) {
     Defaults &store = Defaults::standard();
-    const auto other = KTNSLogger::loggerForIdentifier(u"Other"_qs);
+    const auto other = KTNSLogger::loggerForIdentifier(u"Other"_s);
     other->setLevel(4);
-    KTUILogsViewController::updateLoggingForIdentifiers({logger, u"Other"_qs});
+    KTUILogsViewController::updateLoggingForIdentifiers({logger, u"Other"_s});
     EXPECT_EQ(other->level(), 4);
     EXPECT_TRUE(log->loggingToFile());
 
-    store.set(u"KTLoggingLevel"_qs, qint64(3));
-    store.set(u"KTLogOther"_qs, true);
-    KTUILogsViewController::updateLoggingForIdentifiers({logger, u"Other"_qs});
+    store.set(u"KTLoggingLevel"_s, qint64(3));
+    store.set(u"KTLogOther"_s, true);
+    KTUILogsViewController::updateLoggingForIdentifiers({logger, u"Other"_s});
     EXPECT_EQ(other->level(), 3);
     EXPECT_TRUE(other->loggingToFile());
     EXPECT_EQ(log->level(), 1);
     EXPECT_FALSE(log->loggingToFile());
-    store.remove(u"KTLoggingLevel"_qs);
-    store.remove(u"KTLogOther"_qs);
+    store.remove(u"KTLoggingLevel"_s);
+    store.remove(u"KTLogOther"_s);
     other->setLoggingToFile(false);
 }
 
@@ -153,20 +153,20 @@ public:
 };
 
 TEST_F(LogsTest, FilesCanBeReadMailedAndDeleted) {
-    const QVariantMap entry{{u"Identifiers"_qs, QVariantList{logger, u"Empty"_qs}}};
+    const QVariantMap entry{{u"Identifiers"_s, QVariantList{logger, u"Empty"_s}}};
     const auto rowsOf = [&] {
         const auto logs = make<KTUILogsViewController>();
         logs->editSetting(entry, nullptr);
         QStringList rows;
         for (const auto &section : logs->cellManager()->cellsDescription())
             for (const QVariantMap &row : section.rows)
-                rows << row.value(u"Title"_qs).toString();
+                rows << row.value(u"Title"_s).toString();
         return rows;
     };
-    EXPECT_THAT(rowsOf(),
-        ElementsAre(logger, u"Empty"_qs, u"Level of detail"_qs, u"View logs"_qs, u"Delete logs"_qs));
-    ClassRegistry::shared().add(u"MailComposer"_qs, [] { return make<Mail>(); });
-    EXPECT_EQ(rowsOf().last(), u"Send logs"_qs);
+    EXPECT_THAT(
+        rowsOf(), ElementsAre(logger, u"Empty"_s, u"Level of detail"_s, u"View logs"_s, u"Delete logs"_s));
+    ClassRegistry::shared().add(u"MailComposer"_s, [] { return make<Mail>(); });
+    EXPECT_EQ(rowsOf().last(), u"Send logs"_s);
 
     const auto logs = make<KTUILogsViewController>();
     logs->editSetting(entry, nullptr);
@@ -174,21 +174,21 @@ TEST_F(LogsTest, FilesCanBeReadMailedAndDeleted) {
     window->setRootViewController(navigation);
     settle();
     const auto helper = std::dynamic_pointer_cast<KTUISettingsHelper>(logs->cellManager()->helper());
-    helper->callMethod(u"sendLogs:"_qs);
+    helper->callMethod(u"sendLogs:"_s);
     DispatchQueue::global()->drain();
     settle(0);
     EXPECT_THAT(Mail::attached, Contains(logger));
 
     // The level that the row has shown is stored with the rest.
-    EXPECT_EQ(logs->defaults()->value(u"KTLoggingLevel"_qs), std::numeric_limits<qint64>::max());
+    EXPECT_EQ(logs->defaults()->value(u"KTLoggingLevel"_s), std::numeric_limits<qint64>::max());
 
-    helper->callMethod(u"deleteLogs:"_qs);
+    helper->callMethod(u"deleteLogs:"_s);
     DispatchQueue::global()->drain();
     log->loggingQueue()->drain();
     EXPECT_TRUE(FileManager::defaultManager()
                     .contentsOfFile(log->defaultURLForFileLog().path())
                     .startsWith("Log created"));
-    ClassRegistry::shared().remove(u"MailComposer"_qs);
+    ClassRegistry::shared().remove(u"MailComposer"_s);
 }
 
 } // namespace

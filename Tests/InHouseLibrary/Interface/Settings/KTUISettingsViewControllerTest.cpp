@@ -28,7 +28,7 @@ using testing::UnorderedElementsAre;
 
 /// "Type" without its common ending.
 QVariantMap entry(const QString &type, const QString &title, const QVariantMap &more = {}) {
-    QVariantMap entry{{u"Type"_qs, QString(u"PS"_qs + type + u"Specifier"_qs)}, {u"Title"_qs, title}};
+    QVariantMap entry{{u"Type"_s, QString(u"PS"_s + type + u"Specifier"_s)}, {u"Title"_s, title}};
     entry.insert(more);
     return entry;
 }
@@ -36,12 +36,12 @@ QVariantMap entry(const QString &type, const QString &title, const QVariantMap &
 class Helper : public KTUISettingsHelper {
 public:
     void init() {
-        addMethod(u"isMet"_qs, [](const Call &) { return true; });
-        addMethod(u"isNotMet"_qs, [](const Call &) { return 0; });
-        addMethod(u"percentage"_qs, [](const Call &) { return u"100 %s"_qs; });
-        addAction(u"press"_qs, [](const Call &call) { calls << call.cell->name(); });
-        addAction(u"keepBelow100"_qs, [](const Call &call) {
-            QVariant &number = (*call.values)[u"number"_qs];
+        addMethod(u"isMet"_s, [](const Call &) { return true; });
+        addMethod(u"isNotMet"_s, [](const Call &) { return 0; });
+        addMethod(u"percentage"_s, [](const Call &) { return u"100 %s"_s; });
+        addAction(u"press"_s, [](const Call &call) { calls << call.cell->name(); });
+        addAction(u"keepBelow100"_s, [](const Call &call) {
+            QVariant &number = (*call.values)[u"number"_s];
             number = std::min<qint64>(number.toLongLong(), 100);
         });
     }
@@ -49,30 +49,29 @@ public:
 };
 
 const QVariantList entries{
-    entry(u"ToggleSwitch"_qs, u"On"_qs, {{u"Key"_qs, u"on"_qs}, {u"DefaultValue"_qs, false}}),
-    entry(u"TextField"_qs, u"Name"_qs, {{u"Key"_qs, u"name"_qs}, {u"DefaultValue"_qs, u"Memo"_qs}}),
-    entry(u"TextField"_qs, u"Number"_qs,
-        {{u"Key"_qs, u"number"_qs}, {u"DefaultValue"_qs, qint64(80)},
-            {u"OnValueChanged"_qs, u"keepBelow100"_qs}}),
-    entry(u"Slider"_qs, u"Level"_qs, {{u"Key"_qs, u"level"_qs}, {u"DefaultValue"_qs, 0.5}}),
-    entry(u"Button"_qs, u"Press"_qs, {{u"Selector"_qs, u"press:"_qs}}),
-    entry(u"Button"_qs, u"Ask"_qs,
-        {{u"Selector"_qs, u"press"_qs}, {u"Confirm"_qs, true}, {u"ConfirmDestructive"_qs, u"Go"_qs}}),
-    entry(u"Label"_qs, u"50 %d of %@"_qs, {{u"Selector"_qs, u"percentage"_qs}}),
-    entry(u"ChildPane"_qs, u"More"_qs,
-        {{u"PreferenceSpecifiers"_qs, QVariantList{entry(u"MultiValue"_qs, u"Order"_qs,
-                                          {{u"Key"_qs, u"order"_qs}, {u"DefaultValue"_qs, qint64(1)},
-                                              {u"Values"_qs, QVariantList{qint64(1), qint64(2)}},
-                                              {u"Titles"_qs, QVariantList{u"First"_qs, u"Second"_qs}}})}}}),
+    entry(u"ToggleSwitch"_s, u"On"_s, {{u"Key"_s, u"on"_s}, {u"DefaultValue"_s, false}}),
+    entry(u"TextField"_s, u"Name"_s, {{u"Key"_s, u"name"_s}, {u"DefaultValue"_s, u"Memo"_s}}),
+    entry(u"TextField"_s, u"Number"_s,
+        {{u"Key"_s, u"number"_s}, {u"DefaultValue"_s, qint64(80)}, {u"OnValueChanged"_s, u"keepBelow100"_s}}),
+    entry(u"Slider"_s, u"Level"_s, {{u"Key"_s, u"level"_s}, {u"DefaultValue"_s, 0.5}}),
+    entry(u"Button"_s, u"Press"_s, {{u"Selector"_s, u"press:"_s}}),
+    entry(u"Button"_s, u"Ask"_s,
+        {{u"Selector"_s, u"press"_s}, {u"Confirm"_s, true}, {u"ConfirmDestructive"_s, u"Go"_s}}),
+    entry(u"Label"_s, u"50 %d of %@"_s, {{u"Selector"_s, u"percentage"_s}}),
+    entry(u"ChildPane"_s, u"More"_s,
+        {{u"PreferenceSpecifiers"_s, QVariantList{entry(u"MultiValue"_s, u"Order"_s,
+                                         {{u"Key"_s, u"order"_s}, {u"DefaultValue"_s, qint64(1)},
+                                             {u"Values"_s, QVariantList{qint64(1), qint64(2)}},
+                                             {u"Titles"_s, QVariantList{u"First"_s, u"Second"_s}}})}}}),
 };
 
 class SettingsTest : public InterfaceTest {
 protected:
     SettingsTest() {
-        ClassRegistry::shared().add(u"Helper"_qs, [] { return make<Helper>(); });
-        const QString file = folder.filePath(u"Settings.plist"_qs);
+        ClassRegistry::shared().add(u"Helper"_s, [] { return make<Helper>(); });
+        const QString file = folder.filePath(u"Settings.plist"_s);
         PropertyList::writeFile(
-            QVariantMap{{u"HelperClass"_qs, u"Helper"_qs}, {u"PreferenceSpecifiers"_qs, entries}}, file,
+            QVariantMap{{u"HelperClass"_s, u"Helper"_s}, {u"PreferenceSpecifiers"_s, entries}}, file,
             PropertyList::Format::Xml);
         KTLibrarySettings::sharedSettings().setObject(file, kKTSettingsFileName);
         for (const QString &key : keys)
@@ -112,7 +111,7 @@ protected:
         settle();
     }
 
-    const QStringList keys{u"on"_qs, u"name"_qs, u"number"_qs, u"level"_qs, u"order"_qs};
+    const QStringList keys{u"on"_s, u"name"_s, u"number"_s, u"level"_s, u"order"_s};
     Defaults &store = Defaults::standard();
     QTemporaryDir folder;
     std::shared_ptr<ViewController> root = make<ViewController>();
@@ -157,18 +156,18 @@ TEST_F(SettingsTest, EveryKindOfRowObeysMouseKeyboardAndTouch) {
             QTest::keyClick(slider, Qt::Key_Right);
         }
         press(7, cell(7));
-        EXPECT_EQ(cell(0)->string(), u"First"_qs);
+        EXPECT_EQ(cell(0)->string(), u"First"_s);
         press(0, cell(0));
         press(1, table()->cellForRow({0, 1}));
-        EXPECT_EQ(cell(0)->string(), u"Second"_qs);
+        EXPECT_EQ(cell(0)->string(), u"Second"_s);
         navigation->pop();
         settle();
         pressDone();
 
-        EXPECT_TRUE(store.boolean(u"on"_qs)) << device;
-        EXPECT_EQ(store.string(u"name"_qs), u"Note"_qs) << device;
-        EXPECT_GT(store.real(u"level"_qs), 0.5) << device;
-        EXPECT_EQ(store.integer(u"order"_qs), 2) << device;
+        EXPECT_TRUE(store.boolean(u"on"_s)) << device;
+        EXPECT_EQ(store.string(u"name"_s), u"Note"_s) << device;
+        EXPECT_GT(store.real(u"level"_s), 0.5) << device;
+        EXPECT_EQ(store.integer(u"order"_s), 2) << device;
         KTUISettingsViewController::setDefaultSettingsForAllSettings();
         open();
     }
@@ -177,49 +176,49 @@ TEST_F(SettingsTest, EveryKindOfRowObeysMouseKeyboardAndTouch) {
 TEST_F(SettingsTest, OneNotificationTellsOfAllPanesAndTheValuesStay) {
     EXPECT_EQ(KTUISettingsViewController::sharedControllerInNavigationController(), nullptr);
     QTest::mouseClick(cell(0)->rightSwitch(), Qt::LeftButton);
-    type(1, u"Note"_qs);
+    type(1, u"Note"_s);
     click(7);
     click(0);
     click(1);
     navigation->pop();
     settle();
-    EXPECT_EQ(store.integer(u"order"_qs), 1);
+    EXPECT_EQ(store.integer(u"order"_s), 1);
     EXPECT_TRUE(notices.isEmpty());
 
     pressDone();
     ASSERT_EQ(notices.size(), 1);
-    EXPECT_THAT(notices[0], UnorderedElementsAre(u"on"_qs, u"name"_qs, u"order"_qs));
+    EXPECT_THAT(notices[0], UnorderedElementsAre(u"on"_s, u"name"_s, u"order"_s));
     ASSERT_TRUE(store.synchronize());
     // As the next start reads them.
     const Defaults stored(
-        Containers::library() + u"/Preferences/"_qs + Identity::bundleIdentifier + u".plist"_qs);
-    EXPECT_EQ(stored.value(u"on"_qs), true);
-    EXPECT_EQ(stored.value(u"name"_qs), u"Note"_qs);
-    EXPECT_EQ(stored.value(u"order"_qs), 2);
+        Containers::library() + u"/Preferences/"_s + Identity::bundleIdentifier + u".plist"_s);
+    EXPECT_EQ(stored.value(u"on"_s), true);
+    EXPECT_EQ(stored.value(u"name"_s), u"Note"_s);
+    EXPECT_EQ(stored.value(u"order"_s), 2);
 }
 
 TEST_F(SettingsTest, KeepWhatChangedWhileTheyWereShown) {
-    store.set(u"on"_qs, true);
-    store.set(u"name"_qs, u"Elsewhere"_qs);
-    store.set(u"order"_qs, qint64(2));
+    store.set(u"on"_s, true);
+    store.set(u"name"_s, u"Elsewhere"_s);
+    store.set(u"order"_s, qint64(2));
     // There and back again is no change either.
     QTest::mouseClick(cell(0)->rightSwitch(), Qt::LeftButton);
     pressDone();
-    EXPECT_EQ(store.string(u"name"_qs), u"Elsewhere"_qs);
-    EXPECT_EQ(store.integer(u"order"_qs), 2);
+    EXPECT_EQ(store.string(u"name"_s), u"Elsewhere"_s);
+    EXPECT_EQ(store.integer(u"order"_s), 2);
     EXPECT_TRUE(notices.isEmpty());
 }
 
 TEST_F(SettingsTest, KeepTheLastWordsHoweverTheyAreLeft) {
-    type(1, u"Done"_qs);
+    type(1, u"Done"_s);
     pressDone();
-    EXPECT_EQ(store.string(u"name"_qs), u"Done"_qs);
+    EXPECT_EQ(store.string(u"name"_s), u"Done"_s);
 
     open();
-    type(1, u"Swiped"_qs);
+    type(1, u"Swiped"_s);
     navigation->presentation()->endByUser();
     settle();
-    EXPECT_EQ(store.string(u"name"_qs), u"Swiped"_qs);
+    EXPECT_EQ(store.string(u"name"_s), u"Swiped"_s);
 
     // A list of values stands above the pane that was changed.
     open();
@@ -228,65 +227,65 @@ TEST_F(SettingsTest, KeepTheLastWordsHoweverTheyAreLeft) {
     click(0);
     navigation->presentation()->endByUser();
     settle();
-    EXPECT_TRUE(store.boolean(u"on"_qs));
+    EXPECT_TRUE(store.boolean(u"on"_s));
 
     open();
-    type(1, u"Closed"_qs);
+    type(1, u"Closed"_s);
     window->close();
-    EXPECT_EQ(store.string(u"name"_qs), u"Closed"_qs);
+    EXPECT_EQ(store.string(u"name"_s), u"Closed"_s);
     EXPECT_EQ(notices.size(), 4);
 }
 
 TEST_F(SettingsTest, ANumberThatWasTypedStaysOne) {
-    type(2, u"12"_qs);
-    type(1, u"x"_qs);
-    EXPECT_EQ(store.value(u"number"_qs), 80);
-    type(2, u"1000"_qs);
+    type(2, u"12"_s);
+    type(1, u"x"_s);
+    EXPECT_EQ(store.value(u"number"_s), 80);
+    type(2, u"1000"_s);
     cell(2)->stopEditing();
-    EXPECT_EQ(cell(2)->string(), u"100"_qs);
+    EXPECT_EQ(cell(2)->string(), u"100"_s);
     pressDone();
-    EXPECT_EQ(store.value(u"number"_qs).typeId(), QMetaType::LongLong);
-    EXPECT_EQ(store.value(u"number"_qs), 100);
+    EXPECT_EQ(store.value(u"number"_s).typeId(), QMetaType::LongLong);
+    EXPECT_EQ(store.value(u"number"_s), 100);
 
     open();
-    type(2, u"many"_qs);
+    type(2, u"many"_s);
     cell(2)->stopEditing();
-    EXPECT_EQ(cell(2)->string(), u"100"_qs);
+    EXPECT_EQ(cell(2)->string(), u"100"_s);
     pressDone();
-    EXPECT_EQ(notices.last(), (QStringList{u"name"_qs, u"number"_qs}));
+    EXPECT_EQ(notices.last(), (QStringList{u"name"_s, u"number"_s}));
 
     // "nan" is a number to some.
-    store.set(u"number"_qs, u"90"_qs);
+    store.set(u"number"_s, u"90"_s);
     open();
-    type(2, u"nan"_qs);
+    type(2, u"nan"_s);
     cell(2)->stopEditing();
-    EXPECT_EQ(cell(2)->string(), u"90"_qs);
-    type(2, u"70"_qs);
+    EXPECT_EQ(cell(2)->string(), u"90"_s);
+    type(2, u"70"_s);
     pressDone();
-    EXPECT_EQ(store.value(u"number"_qs), qint64(70));
-    EXPECT_EQ(store.value(u"number"_qs).typeId(), QMetaType::LongLong);
+    EXPECT_EQ(store.value(u"number"_s), qint64(70));
+    EXPECT_EQ(store.value(u"number"_s).typeId(), QMetaType::LongLong);
 }
 
 TEST_F(SettingsTest, ValuesOfAnotherKindDoNotBendTheNewOnes) {
     pressDone();
-    store.set(u"level"_qs, qint64(0));
-    store.set(u"order"_qs, u"1"_qs);
-    store.set(u"name"_qs, qint64(2026));
+    store.set(u"level"_s, qint64(0));
+    store.set(u"order"_s, u"1"_s);
+    store.set(u"name"_s, qint64(2026));
     open();
-    type(1, u"Note"_qs);
+    type(1, u"Note"_s);
     auto *slider = cell(3)->slider();
     drag(slider, slider->currentThumbRect().center().toPoint(), slider->rect().center());
     click(7);
-    EXPECT_EQ(cell(0)->string(), u"First"_qs);
+    EXPECT_EQ(cell(0)->string(), u"First"_s);
     click(0);
     click(1);
     navigation->pop();
     settle();
     pressDone();
-    EXPECT_EQ(store.value(u"name"_qs), u"Note"_qs);
-    EXPECT_NEAR(store.real(u"level"_qs), 0.5, 0.1);
-    EXPECT_EQ(store.value(u"order"_qs).typeId(), QMetaType::LongLong);
-    EXPECT_EQ(store.value(u"order"_qs), 2);
+    EXPECT_EQ(store.value(u"name"_s), u"Note"_s);
+    EXPECT_NEAR(store.real(u"level"_s), 0.5, 0.1);
+    EXPECT_EQ(store.value(u"order"_s).typeId(), QMetaType::LongLong);
+    EXPECT_EQ(store.value(u"order"_s), 2);
 }
 
 TEST_F(SettingsTest, ADoublePressOpensOnePaneAndChoosesOneValue) {
@@ -330,55 +329,52 @@ TEST_F(SettingsTest, AScreenReaderHearsWhatCanBePressed) {
 }
 
 TEST_F(SettingsTest, ButtonsAskBeforeTheyActAndLabelsTakeAnyText) {
-    EXPECT_EQ(cell(6)->name(), u"50 %d of 100 %s"_qs);
+    EXPECT_EQ(cell(6)->name(), u"50 %d of 100 %s"_s);
     click(4);
-    EXPECT_THAT(Helper::calls, ElementsAre(u"Press"_qs));
+    EXPECT_THAT(Helper::calls, ElementsAre(u"Press"_s));
     click(5);
     const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
     ASSERT_TRUE(question);
-    EXPECT_EQ(question->title(), u"Ask?"_qs);
+    EXPECT_EQ(question->title(), u"Ask?"_s);
     ASSERT_EQ(question->actions().size(), 2);
     EXPECT_EQ(question->actions()[0]->style(), AlertAction::Style::Destructive);
     EXPECT_EQ(Helper::calls.size(), 1);
     question->choose(question->actions()[0]);
     settle();
-    EXPECT_THAT(Helper::calls, ElementsAre(u"Press"_qs, u"Ask"_qs));
+    EXPECT_THAT(Helper::calls, ElementsAre(u"Press"_s, u"Ask"_s));
 }
 
 TEST(SettingsDescriptions, ShowWhatTheirConditionsAllow) {
     const auto group = [](const QString &title, const QVariantMap &more = {}) {
-        return entry(u"Group"_qs, title, more);
+        return entry(u"Group"_s, title, more);
     };
     const auto row = [](const QString &title, const QVariantMap &more = {}) {
-        return entry(u"ToggleSwitch"_qs, title, more);
+        return entry(u"ToggleSwitch"_s, title, more);
     };
-    const QVariantList description{row(u"a"_qs), group(u"A"_qs),
-        row(u"b"_qs, {{u"Condition"_qs, u"isMet"_qs}}), row(u"c"_qs, {{u"Condition"_qs, u"isNotMet"_qs}}),
-        group(u"B"_qs, {{u"Condition"_qs, u"isNotMet"_qs}}),
+    const QVariantList description{row(u"a"_s), group(u"A"_s), row(u"b"_s, {{u"Condition"_s, u"isMet"_s}}),
+        row(u"c"_s, {{u"Condition"_s, u"isNotMet"_s}}), group(u"B"_s, {{u"Condition"_s, u"isNotMet"_s}}),
         // Compared as numbers: as texts, 9 would be the highest.
-        row(u"d"_qs, {{u"MinimumOSVersion"_qs, u"9.10"_qs}}),
-        row(u"e"_qs, {{u"MinimumOSVersion"_qs, u"1000"_qs}}),
-        entry(u"ViewController"_qs, u"f"_qs, {{u"Class"_qs, u"Nobody"_qs}}), group(u"C"_qs)};
+        row(u"d"_s, {{u"MinimumOSVersion"_s, u"9.10"_s}}), row(u"e"_s, {{u"MinimumOSVersion"_s, u"1000"_s}}),
+        entry(u"ViewController"_s, u"f"_s, {{u"Class"_s, u"Nobody"_s}}), group(u"C"_s)};
     const auto shown = [&](const ObjectPointer &helper) {
         QStringList texts;
         for (const auto &section : Manager::filterDescription(description, helper)) {
-            QString text = section.group.value(u"Title"_qs).toString() + u':';
+            QString text = section.group.value(u"Title"_s).toString() + u':';
             for (const QVariantMap &row : section.rows)
-                text += row.value(u"Title"_qs).toString();
+                text += row.value(u"Title"_s).toString();
             texts << text;
         }
         return texts;
     };
-    EXPECT_THAT(shown(make<Helper>()), ElementsAre(u":a"_qs, u"A:bd"_qs, u"C:"_qs));
-    EXPECT_THAT(shown(nullptr), ElementsAre(u":a"_qs, u"A:d"_qs, u"C:"_qs));
+    EXPECT_THAT(shown(make<Helper>()), ElementsAre(u":a"_s, u"A:bd"_s, u"C:"_s));
+    EXPECT_THAT(shown(nullptr), ElementsAre(u":a"_s, u"A:d"_s, u"C:"_s));
 }
 
 TEST(SettingsDescriptions, MakeTitlesOfDurations) {
-    EXPECT_THAT(
-        Manager::titlesForMultiValueDescription({{u"Values"_qs, QVariantList{0, 60, 300.0, u"3600"_qs}},
-            {u"Titles"_qs, QVariantList{u"Never"_qs, u""_qs, u""_qs, u""_qs}},
-            {u"TitlesFormatter"_qs, u"DateComponentFormatter"_qs}}),
-        ElementsAre(u"Never"_qs, u"1 minute"_qs, u"5 minutes"_qs, u"1 hour"_qs));
+    EXPECT_THAT(Manager::titlesForMultiValueDescription({{u"Values"_s, QVariantList{0, 60, 300.0, u"3600"_s}},
+                    {u"Titles"_s, QVariantList{u"Never"_s, u""_s, u""_s, u""_s}},
+                    {u"TitlesFormatter"_s, u"DateComponentFormatter"_s}}),
+        ElementsAre(u"Never"_s, u"1 minute"_s, u"5 minutes"_s, u"1 hour"_s));
 }
 
 } // namespace

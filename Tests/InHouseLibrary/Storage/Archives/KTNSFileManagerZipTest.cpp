@@ -188,7 +188,7 @@ TEST_F(KTNSFileManagerZipTest, AddsWhatOtherProgramsRead) {
     run("7z", {"x", "-pgeheim", "-oout", "a.zip"});
     for (const char *name :
         {"plain.txt", "plain 2.txt", "AES, no password.txt", "old.txt", "録音/メモ.txt", "linked.txt"})
-        EXPECT_EQ(read(QStringLiteral("out/") + name), sampleText(20000)) << name;
+        EXPECT_EQ(read(u"out/"_s + name), sampleText(20000)) << name;
     EXPECT_EQ(QDir(path("out")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 7);
     run("unzip", {"-tqq", "a.zip", "plain.txt", "AES, no password.txt"});
 }

@@ -8,14 +8,14 @@
 using Observed = KTAKExpectationObservation;
 
 TEST(KTAKExpectationObservation, IsPostedAsTheServiceReadsIt) {
-    const auto observation = make<Observed>(u"Review \"1\""_qs);
+    const auto observation = make<Observed>(u"Review \"1\""_s);
     observation->setDictionaryRepresentation(
-        {{u"id"_qs, u"A"_qs}, {u"app_version"_qs, 50300}, {u"device_type"_qs, 0}, {u"os_version"_qs, 120000},
-            {u"audio_other_playing"_qs, true}, {u"audio_output_type"_qs, 9}, {u"audio_volume"_qs, 0.5},
-            {u"battery_level"_qs, 0.25}, {u"battery_state"_qs, 1}, {u"foreground_count"_qs, 45},
-            {u"network_reachability_seconds"_qs, std::numeric_limits<qint64>::max()},
-            {u"time_previous_foreground_hours"_qs, std::numeric_limits<qint64>::max()},
-            {u"time_weekday"_qs, 7}, {u"result"_qs, 1}, {u"result_seconds"_qs, 3}},
+        {{u"id"_s, u"A"_s}, {u"app_version"_s, 50300}, {u"device_type"_s, 0}, {u"os_version"_s, 120000},
+            {u"audio_other_playing"_s, true}, {u"audio_output_type"_s, 9}, {u"audio_volume"_s, 0.5},
+            {u"battery_level"_s, 0.25}, {u"battery_state"_s, 1}, {u"foreground_count"_s, 45},
+            {u"network_reachability_seconds"_s, std::numeric_limits<qint64>::max()},
+            {u"time_previous_foreground_hours"_s, std::numeric_limits<qint64>::max()}, {u"time_weekday"_s, 7},
+            {u"result"_s, 1}, {u"result_seconds"_s, 3}},
         Observed::Context | Observed::Result | Observed::Identification | Observed::Underscores);
     EXPECT_EQ(observation->dataRepresentation(),
         R"({"app_version":50300,"audio_other_playing":true,"audio_output_type":9,"audio_volume":0.5,)"
@@ -29,7 +29,7 @@ TEST(KTAKExpectationObservation, IsPostedAsTheServiceReadsIt) {
 
 TEST(KTAKExpectationObservation, BecomesNumbersForModelsAndBack) {
     const unsigned all = Observed::Context | Observed::Result, normalized = all | Observed::Normalized;
-    const auto observation = make<Observed>(u"F"_qs), other = make<Observed>(u"F"_qs);
+    const auto observation = make<Observed>(u"F"_s), other = make<Observed>(u"F"_s);
     const struct {
         QString key;
         QVariant value;
@@ -37,17 +37,17 @@ TEST(KTAKExpectationObservation, BecomesNumbersForModelsAndBack) {
         double number;
         QVariant readBack;
     } cases[] = {
-        {u"result"_qs, true, u"result_NB"_qs, 1, true},
-        {u"audioOtherPlaying"_qs, false, u"audioOtherPlaying_NB"_qs, -1, false},
-        {u"batteryLevel"_qs, 0.25, u"batteryLevel_N01"_qs, -0.5, 0.25},
-        {u"foregroundCount"_qs, 45, u"foregroundCount_N"_qs, 1, 30},
-        {u"motionAcceleration"_qs, -1.5, u"motionAcceleration_N"_qs, 0, 1.5},
-        {u"timeHour"_qs, 0, u"timeHour_0"_qs, 1, 0},
-        {u"timeHour"_qs, 23, u"timeHour_0"_qs, -1, 23},
-        {u"audioOutputType"_qs, 10, u"audioOutputType_HDMI"_qs, 1, 10},
+        {u"result"_s, true, u"result_NB"_s, 1, true},
+        {u"audioOtherPlaying"_s, false, u"audioOtherPlaying_NB"_s, -1, false},
+        {u"batteryLevel"_s, 0.25, u"batteryLevel_N01"_s, -0.5, 0.25},
+        {u"foregroundCount"_s, 45, u"foregroundCount_N"_s, 1, 30},
+        {u"motionAcceleration"_s, -1.5, u"motionAcceleration_N"_s, 0, 1.5},
+        {u"timeHour"_s, 0, u"timeHour_0"_s, 1, 0},
+        {u"timeHour"_s, 23, u"timeHour_0"_s, -1, 23},
+        {u"audioOutputType"_s, 10, u"audioOutputType_HDMI"_s, 1, 10},
         // Only what plays sound has a number.
-        {u"audioOutputType"_qs, 3, u"audioOutputType_BuiltInSpeaker"_qs, -1, 0},
-        {u"timeWeekday"_qs, 1, u"timeWeekday_Sunday"_qs, 1, 1},
+        {u"audioOutputType"_s, 3, u"audioOutputType_BuiltInSpeaker"_s, -1, 0},
+        {u"timeWeekday"_s, 1, u"timeWeekday_Sunday"_s, 1, 1},
     };
     for (const auto &[key, value, normalizedKey, number, readBack] : cases) {
         observation->setDictionaryRepresentation({{key, value}}, all);
@@ -72,7 +72,7 @@ TEST(KTAKExpectationObservation, BecomesNumbersForModelsAndBack) {
 
 TEST(KTAKExpectationObservation, CountsOneResultAfterItsContextIsThere) {
     MainLoop::shared().useManualClock();
-    const auto observation = make<Observed>(u"F"_qs);
+    const auto observation = make<Observed>(u"F"_s);
     int results = 0;
     observation->setResultHandler([&](const auto &) { ++results; });
     observation->reportResult(true, 1);
@@ -89,13 +89,13 @@ TEST(KTAKExpectationObservation, CountsOneResultAfterItsContextIsThere) {
     observation->reportResult(false, 0);
     EXPECT_EQ(results, 1);
     const QVariantMap values = observation->dictionaryRepresentationWithOptions(Observed::Result);
-    EXPECT_EQ(values,
-        (QVariantMap{{u"result"_qs, true}, {u"resultDesirability"_qs, 0.5}, {u"resultSeconds"_qs, 7}}));
+    EXPECT_EQ(
+        values, (QVariantMap{{u"result"_s, true}, {u"resultDesirability"_s, 0.5}, {u"resultSeconds"_s, 7}}));
 }
 
 TEST(KTAKExpectationObservation, VersionsAreNumbers) {
-    const std::pair<QString, qint64> cases[] = {{u"7"_qs, 70000}, {u"7.0.12"_qs, 70012}, {u"7.150"_qs, 799},
-        {u"5.2.1"_qs, 50201}, {u"5.2"_qs, 502}, {u"12.3.4.5"_qs, 12030405}};
+    const std::pair<QString, qint64> cases[] = {{u"7"_s, 70000}, {u"7.0.12"_s, 70012}, {u"7.150"_s, 799},
+        {u"5.2.1"_s, 50201}, {u"5.2"_s, 502}, {u"12.3.4.5"_s, 12030405}};
     for (const auto &[version, number] : cases)
         EXPECT_EQ(Observed::versionNumber(version), number);
 }

@@ -15,7 +15,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-const QString factor = u"Review/\u00dc"_qs;
+const QString factor = u"Review/\u00dc"_s;
 
 /// Answers what stands in its file.
 struct Taught : Object, PredictionModel {
@@ -29,7 +29,7 @@ struct Taught : Object, PredictionModel {
         return answer.isValid();
     }
     std::optional<QVariantMap> predictionFromFeatures(const QVariantMap &features, Error *) override {
-        EXPECT_TRUE(features.contains(u"timeWeekday_Monday"_qs));
+        EXPECT_TRUE(features.contains(u"timeWeekday_Monday"_s));
         return answer.toMap();
     }
     QVariant answer;
@@ -40,13 +40,13 @@ protected:
     KTAKExpectationTest() {
         MainLoop::shared().useManualClock(Date::since1970(2'000'000'000));
         registerQuillar();
-        ClassRegistry::shared().add(u"MLModel"_qs, [] { return make<Taught>(); });
-        KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_qs);
-        expectation->setupWithAppIdentifier(u"Sonvera"_qs, {});
+        ClassRegistry::shared().add(u"MLModel"_s, [] { return make<Taught>(); });
+        KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_s);
+        expectation->setupWithAppIdentifier(u"Sonvera"_s, {});
         model = expectation->modelForFactor(factor);
     }
     ~KTAKExpectationTest() override {
-        ClassRegistry::shared().remove(u"MLModel"_qs);
+        ClassRegistry::shared().remove(u"MLModel"_s);
         FileManager::defaultManager().removeItem(model->localModelURL().path());
     }
 
@@ -61,20 +61,20 @@ protected:
     }
     /// How often the service was asked for this.
     qsizetype questions(const char *path) const {
-        return QByteArrayList(linesOf(u"questions"_qs)).join('\n').count(path);
+        return QByteArrayList(linesOf(u"questions"_s)).join('\n').count(path);
     }
-    void offer(const QByteArray &answer, double time, const QString &password = u"_pz7@kTN_XB3~f2"_qs) const {
-        const QString folder = place(u"New.mlmodelc"_qs);
+    void offer(const QByteArray &answer, double time, const QString &password = u"_pz7@kTN_XB3~f2"_s) const {
+        const QString folder = place(u"New.mlmodelc"_s);
         QDir().mkpath(folder);
         write(answer, folder + "/answer");
-        QFile::remove(place(u"archive.zip"_qs));
+        QFile::remove(place(u"archive.zip"_s));
         QProcess zip;
         zip.setWorkingDirectory(services.folder().path());
-        zip.start(u"zip"_qs, {u"-qryP"_qs, password, u"archive.zip"_qs, u"New.mlmodelc"_qs});
+        zip.start(u"zip"_s, {u"-qryP"_s, password, u"archive.zip"_s, u"New.mlmodelc"_s});
         ASSERT_TRUE(zip.waitForFinished(-1) && zip.exitCode() == 0);
-        QFile::remove(place(u"archive"_qs));
-        QFile::rename(place(u"archive.zip"_qs), place(u"archive"_qs));
-        write(QByteArray::number(time, 'f', 7), place(u"time"_qs));
+        QFile::remove(place(u"archive"_s));
+        QFile::rename(place(u"archive.zip"_s), place(u"archive"_s));
+        write(QByteArray::number(time, 'f', 7), place(u"time"_s));
     }
     /// Whether the user is asked.
     bool isGoodMoment() {
@@ -93,7 +93,7 @@ protected:
     }
     static void goToNextDay() { MainLoop::shared().advance(24 * 60 * 60 + 1); }
 
-    const PeerServer services{u"maker-services"_qs};
+    const PeerServer services{u"maker-services"_s};
     const std::shared_ptr<KTAKExpectation> expectation = make<KTAKExpectation>();
     std::shared_ptr<KTAKExpectationModel> model;
 };
@@ -128,21 +128,21 @@ TEST_F(KTAKExpectationTest, AnOldModelStaysUntilTheNewOneIsThere) {
     offer(R"({"result": 0})", 1);
     EXPECT_FALSE(isGoodMoment());
     const std::function<void()> damages[] = {
-        [&] { offer(R"({"result": 1})", 2, u"other"_qs); },
+        [&] { offer(R"({"result": 1})", 2, u"other"_s); },
         [&] {
             offer(R"({"result": 1})", 2);
-            QFile archive(place(u"archive"_qs));
+            QFile archive(place(u"archive"_s));
             archive.resize(archive.size() / 2);
         },
         [&] {
             // Nobody unpacks that.
-            const QString link = place(u"New.mlmodelc/link"_qs);
-            QFile::link(u"/"_qs, link);
+            const QString link = place(u"New.mlmodelc/link"_s);
+            QFile::link(u"/"_s, link);
             offer(R"({"result": 1})", 2);
             QFile::remove(link);
         },
-        [&] { write("no archive", place(u"archive"_qs)); },
-        [&] { QFile::remove(place(u"archive"_qs)); },
+        [&] { write("no archive", place(u"archive"_s)); },
+        [&] { QFile::remove(place(u"archive"_s)); },
     };
     for (const auto &damage : damages) {
         damage();
@@ -155,33 +155,33 @@ TEST_F(KTAKExpectationTest, AnOldModelStaysUntilTheNewOneIsThere) {
     EXPECT_EQ(QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot).size(), 1);
 
     // A source, from a file.
-    write(R"({"result": 1})", place(u"Own.mlmodel"_qs));
+    write(R"({"result": 1})", place(u"Own.mlmodel"_s));
     std::optional<Error> used;
     model->useModelFromURLIfNeeded(
-        Url::fromFilePath(place(u"Own.mlmodel"_qs)), [&](const Error &error) { used = error; });
+        Url::fromFilePath(place(u"Own.mlmodel"_s)), [&](const Error &error) { used = error; });
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return used.has_value(); }, 60));
     EXPECT_FALSE(*used) << qPrintable(used->localizedDescription());
     EXPECT_TRUE(isGoodMoment());
-    EXPECT_TRUE(QFile::exists(place(u"Own.mlmodel"_qs)));
+    EXPECT_TRUE(QFile::exists(place(u"Own.mlmodel"_s)));
 }
 
 TEST_F(KTAKExpectationTest, TellsTheServiceWhatCameOfAQuestion) {
-    write("page", place(u"how"_qs));
+    write("page", place(u"how"_s));
     KTAKExpectationObservation::Pointer asked;
     expectation->optimizeFactor(factor, [&](const auto &observation) { asked = observation; });
     // No model: every moment is good.
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return asked != nullptr; }, 60));
-    EXPECT_TRUE(linesOf(u"observations"_qs).isEmpty());
+    EXPECT_TRUE(linesOf(u"observations"_s).isEmpty());
     asked->reportResult(false, 0);
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !linesOf(u"observations"_qs).isEmpty(); }, 60));
-    const auto posted = QJsonDocument::fromJson(linesOf(u"observations"_qs)[0]);
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !linesOf(u"observations"_s).isEmpty(); }, 60));
+    const auto posted = QJsonDocument::fromJson(linesOf(u"observations"_s)[0]);
     EXPECT_EQ(posted[u"factor"].toString(), factor);
     EXPECT_FALSE(posted[u"result"].toBool(true));
     EXPECT_GT(posted[u"foreground_count"].toInt(), 0);
 }
 
 TEST_F(KTAKExpectationTest, AnswersThoughNothingElseDoes) {
-    write("hang", place(u"how"_qs));
+    write("hang", place(u"how"_s));
     bool isAsked = false;
     expectation->optimizeFactor(factor, [&](const auto &) { isAsked = true; });
     EXPECT_TRUE(MainLoop::shared().runUntil(

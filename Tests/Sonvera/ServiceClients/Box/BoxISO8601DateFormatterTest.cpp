@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-const QString pattern = QStringLiteral("yyyy-MM-dd HH:mm:ss");
+const QString pattern = u"yyyy-MM-dd HH:mm:ss"_s;
 
 class BoxISO8601DateFormatterTest : public testing::Test {
 protected:

@@ -54,13 +54,13 @@ TEST_F(AACFrameTest, MeasuresEveryFrameOfEncodedSound) {
 
         QStringList arguments{"-f", "lavfi", "-i", recordedSound.arg(rate).arg(2)};
         for (size_t i = 0; i < encodings.size(); ++i)
-            arguments += encodings[i].options + QStringList{path(QStringLiteral("%1.m4a").arg(i))};
+            arguments += encodings[i].options + QStringList{path(u"%1.m4a"_s.arg(i))};
         ASSERT_EQ(runFfmpeg(arguments), "");
 
         for (size_t i = 0; i < encodings.size(); ++i) {
             SCOPED_TRACE(
                 testing::Message() << rate << " Hz " << encodings[i].options.join(' ').toStdString());
-            const QString file = path(QStringLiteral("%1.m4a").arg(i));
+            const QString file = path(u"%1.m4a"_s.arg(i));
             const std::vector<Packet> packets = soundPackets(file);
             ASSERT_GT(packets.size(), size_t(2 * rate / 1024));
             RepairStream stream;

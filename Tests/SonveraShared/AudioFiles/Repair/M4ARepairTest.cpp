@@ -149,7 +149,7 @@ protected:
         ASSERT_TRUE(file);
         file->setChapters(chapters);
         file->setSubtitle(subtitle);
-        file->setMetadata({{"@nam", "itsk", QStringLiteral("My memo")}});
+        file->setMetadata({{"@nam", "itsk", u"My memo"_s}});
         file->setOptimizeNeeded(!inPlace);
         ASSERT_TRUE(file->close());
     }

@@ -13,9 +13,9 @@ extern "C" {
 
 /// Sound with what recordings hold: a voice-like tone that swells, noise, clicks and silence.
 inline const QString recordedSound =
-    QStringLiteral("aevalsrc='(sin(2*PI*(180+40*sin(3*t))*t)*0.4+0.2*(random(0)-0.5)*gt(sin(7*t),0.3))"
-                   "*gt(mod(t,2),0.3)+0.9*lt(mod(t,0.37),0.0005)|0.5*sin(2*PI*523*t)*gt(mod(t,1.7),0.4)"
-                   "+0.05*(random(1)-0.5)':s=%1:d=%2");
+    u"aevalsrc='(sin(2*PI*(180+40*sin(3*t))*t)*0.4+0.2*(random(0)-0.5)*gt(sin(7*t),0.3))"
+    "*gt(mod(t,2),0.3)+0.9*lt(mod(t,0.37),0.0005)|0.5*sin(2*PI*523*t)*gt(mod(t,1.7),0.4)"
+    "+0.05*(random(1)-0.5)':s=%1:d=%2"_s;
 
 /// Runs ffmpeg and answers what it complained about.
 inline QByteArray runFfmpeg(const QStringList &arguments) {

@@ -24,7 +24,7 @@ SoundPart segment(const QString &name, double from, std::optional<double> length
 
 Recording::Pointer memoOf(double duration, const EditList &segments = {}) {
     return make<Recording>(
-        RecordingRow{.fileName = u"Memo.m4a"_qs, .duration = duration, .editList = segments},
+        RecordingRow{.fileName = u"Memo.m4a"_s, .duration = duration, .editList = segments},
         RecordingDatabase::Pointer(), std::shared_ptr<RecordingList>());
 }
 
@@ -33,7 +33,7 @@ QStringList textOf(const QList<SoundPart> &parts) {
     QStringList texts;
     for (const SoundPart &part : parts)
         texts.append(
-            u"%1 %2+%3"_qs.arg(part.file.lastPathComponent()).arg(part.from).arg(part.length.value_or(0)));
+            u"%1 %2+%3"_s.arg(part.file.lastPathComponent()).arg(part.from).arg(part.length.value_or(0)));
     return texts;
 }
 
@@ -41,7 +41,7 @@ QStringList textOf(const QList<SoundPart> &parts) {
 
 TEST(RecordingEditList, FindsTheSegmentOfAPosition) {
     const auto memo =
-        memoOf(8, {segment(u"a.wav"_qs, 0, 3), segment(u"b.wav"_qs, 0, {}), segment(u"c.wav"_qs, 0, 5)});
+        memoOf(8, {segment(u"a.wav"_s, 0, 3), segment(u"b.wav"_s, 0, {}), segment(u"c.wav"_s, 0, 5)});
     const std::pair<double, qint64> cases[] = {{-1, 0}, {0, 0}, {2.9, 0}, {3, 1}, {3.1, 2}, {8, 2}, {99, 2}};
     for (const auto &[position, index] : cases)
         EXPECT_EQ(memo->indexOfFileDescriptionForPosition(position), index) << position;
@@ -56,9 +56,9 @@ TEST(RecordingEditList, MakesRoomForATake) {
         qint64 index;
         QStringList segments;
     } cases[] = {
-        {0, 0, {u"Memo 2.m4a 0+0"_qs, u"Memo.m4a 0+10"_qs}},
-        {3.5, 1, {u"Memo.m4a 0+3.5"_qs, u"Memo 2.m4a 0+0"_qs, u"Memo.m4a 3.5+6.5"_qs}},
-        {99, 1, {u"Memo.m4a 0+10"_qs, u"Memo 2.m4a 0+0"_qs}},
+        {0, 0, {u"Memo 2.m4a 0+0"_s, u"Memo.m4a 0+10"_s}},
+        {3.5, 1, {u"Memo.m4a 0+3.5"_s, u"Memo 2.m4a 0+0"_s, u"Memo.m4a 3.5+6.5"_s}},
+        {99, 1, {u"Memo.m4a 0+10"_s, u"Memo 2.m4a 0+0"_s}},
     };
     for (const auto &[position, index, segments] : cases) {
         const auto memo = memoOf(10);
@@ -66,16 +66,16 @@ TEST(RecordingEditList, MakesRoomForATake) {
         EXPECT_EQ(textOf(memo->soundParts()), segments);
         EXPECT_TRUE(memo->isFileDirty());
         // The name is taken although the file isn't there yet.
-        EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, u"Memo 2"_qs), u"Memo 2 2.m4a"_qs);
+        EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_s, u"Memo 2"_s), u"Memo 2 2.m4a"_s);
     }
     EXPECT_EQ(make<Recording>()->insertFileDescriptionAtPosition(0), NotFound);
 }
 
 TEST(RecordingDescriptions, KeepTheBoostWhereItBegan) {
     const QTemporaryDir folder;
-    const Url sound = Url::fromFilePath(folder.filePath(u"sound.wav"_qs), false);
+    const Url sound = Url::fromFilePath(folder.filePath(u"sound.wav"_s), false);
     saveSound(sound.path(), tone({48000, 1}, 10, 440));
-    const auto memo = make<Recording>(RecordingRow{.fileName = u"Memo.m4a"_qs,
+    const auto memo = make<Recording>(RecordingRow{.fileName = u"Memo.m4a"_s,
                                           .duration = 10,
                                           .sampleRate = 48000,
                                           .volume = 0.5,
@@ -99,50 +99,50 @@ TEST(RecordingEditList, IsStoredAsOtherVersionsKnowIt) {
         return QVariant::fromValue(MemoFolders::localReferenceURL().appendingPathComponent(name));
     };
     const QVariantList stored{
-        QVariantMap{{u"URL"_qs, place(u"Memo.m4a"_qs)}, {u"FromPosition"_qs, 1.0}, {u"Length"_qs, 2.5},
-            {u"VolumeBoost"_qs, 0.25}, {u"VolumeBoostPosition"_qs, quint64(4800)}},
-        QVariantMap{{u"URL"_qs, place(u"b.wav"_qs)}, {u"FromPosition"_qs, 0.0}, {u"Length"_qs, 0.0},
-            {u"Later"_qs, u"kept"_qs}},
+        QVariantMap{{u"URL"_s, place(u"Memo.m4a"_s)}, {u"FromPosition"_s, 1.0}, {u"Length"_s, 2.5},
+            {u"VolumeBoost"_s, 0.25}, {u"VolumeBoostPosition"_s, quint64(4800)}},
+        QVariantMap{{u"URL"_s, place(u"b.wav"_s)}, {u"FromPosition"_s, 0.0}, {u"Length"_s, 0.0},
+            {u"Later"_s, u"kept"_s}},
     };
     const auto list = EditList::fromStored(stored);
     ASSERT_TRUE(list);
     EXPECT_FALSE((*list)[1].length);
     EXPECT_EQ(list->toStored({}), stored);
     const auto memo = memoOf(1, *list);
-    EXPECT_EQ(memo->infoDictionary()[u"sourceFileDescriptions"_qs], stored);
-    memo->setFileName(u"New.m4a"_qs, false);
-    EXPECT_EQ(memo->infoDictionary()[u"sourceFileDescriptions"_qs].toList()[0].toMap()[u"URL"_qs],
-        place(u"New.m4a"_qs));
+    EXPECT_EQ(memo->infoDictionary()[u"sourceFileDescriptions"_s], stored);
+    memo->setFileName(u"New.m4a"_s, false);
+    EXPECT_EQ(memo->infoDictionary()[u"sourceFileDescriptions"_s].toList()[0].toMap()[u"URL"_s],
+        place(u"New.m4a"_s));
 
-    const QVariant wrong[] = {u"text"_qs, QVariantMap{{u"Length"_qs, 1}},
-        QVariantMap{{u"URL"_qs, place(u"a.wav"_qs)}, {u"Length"_qs, u"long"_qs}}};
+    const QVariant wrong[] = {u"text"_s, QVariantMap{{u"Length"_s, 1}},
+        QVariantMap{{u"URL"_s, place(u"a.wav"_s)}, {u"Length"_s, u"long"_s}}};
     for (const QVariant &one : wrong)
         EXPECT_FALSE(EditList::fromStored(stored + QVariantList{one}));
 }
 
 TEST(RecordingEditList, FindsItsFilesWhenTheirFolderWasMoved) {
-    const QString name = u"moved.wav"_qs, path = MemoFolders::absoluteFilePathFor(name);
+    const QString name = u"moved.wav"_s, path = MemoFolders::absoluteFilePathFor(name);
     makeSoundFile(path, 0.1);
-    const auto there = [](const QString &file) { return Url::fromFilePath(u"/former/"_qs + file, false); };
-    const auto memo = memoOf(1, {{there(u"Memo.m4a"_qs)}, {there(name)}, {there(u"gone.wav"_qs)}});
+    const auto there = [](const QString &file) { return Url::fromFilePath(u"/former/"_s + file, false); };
+    const auto memo = memoOf(1, {{there(u"Memo.m4a"_s)}, {there(name)}, {there(u"gone.wav"_s)}});
     EXPECT_EQ(memo->soundParts()[0].file, memo->currentURL());
     EXPECT_EQ(memo->soundParts()[1].file.path(), path);
-    EXPECT_EQ(memo->soundParts()[2].file, there(u"gone.wav"_qs));
+    EXPECT_EQ(memo->soundParts()[2].file, there(u"gone.wav"_s));
     QFile::remove(path);
 }
 
 TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
     const QTemporaryDir folder;
-    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
     const auto memo = list->addRecording();
-    const QStringList names{u"own.wav"_qs, u"new.wav"_qs, u"gone.wav"_qs, u"twice.wav"_qs};
+    const QStringList names{u"own.wav"_s, u"new.wav"_s, u"gone.wav"_s, u"twice.wav"_s};
     for (const QString &name : names)
         makeSoundFile(MemoFolders::absoluteFilePathFor(name), 0.1);
     memo->setFileName(names[0], false);
     memo->setSourceFileDescriptions({segment(names[1], 0, 4), segment(names[0], 0, 1),
         segment(names[2], 0, 1), segment(names[3], 0, 1), segment(names[3], 2, 5)});
     memo->makeOverwriteFileDescriptionAtIndex(0, 4);
-    EXPECT_EQ(textOf(memo->soundParts()), (QStringList{u"new.wav 0+4"_qs, u"twice.wav 3+4"_qs}));
+    EXPECT_EQ(textOf(memo->soundParts()), (QStringList{u"new.wav 0+4"_s, u"twice.wav 3+4"_s}));
     MemoWork::fileOperationQueue()->drain();
     for (const QString &name : names)
         EXPECT_EQ(QFile::exists(MemoFolders::absoluteFilePathFor(name)), name != names[2])
@@ -160,15 +160,15 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
     EXPECT_EQ(rest[1].from, 5);
     EXPECT_EQ(rest[1].length, 5);
 
-    const auto edited = memoOf(8, {segment(u"a.wav"_qs, 1, 3), segment(u"b.wav"_qs, 0, 5)});
+    const auto edited = memoOf(8, {segment(u"a.wav"_s, 1, 3), segment(u"b.wav"_s, 0, 5)});
     const struct {
         double position, length;
         QStringList segments;
     } cases[] = {
-        {0, 0, {u"a.wav 1+3"_qs, u"b.wav 0+5"_qs}},
-        {3, 0, {u"b.wav 0+5"_qs}},
-        {2, 2, {u"a.wav 3+1"_qs, u"b.wav 0+1"_qs}},
-        {0, 3, {u"a.wav 1+3"_qs}},
+        {0, 0, {u"a.wav 1+3"_s, u"b.wav 0+5"_s}},
+        {3, 0, {u"b.wav 0+5"_s}},
+        {2, 2, {u"a.wav 3+1"_s, u"b.wav 0+1"_s}},
+        {0, 3, {u"a.wav 1+3"_s}},
     };
     for (const auto &[position, length, segments] : cases) {
         const auto range = effectiveRecordingDescriptionsForDescriptions(
@@ -188,21 +188,21 @@ TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
 
 TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
     const QTemporaryDir folder;
-    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+    const auto list = make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
     const auto memo = list->addRecording();
-    memo->setTitle(u"Former"_qs);
-    memo->setFileName(u"Former.m4a"_qs, false);
+    memo->setTitle(u"Former"_s);
+    memo->setFileName(u"Former.m4a"_s, false);
     makeSoundFile(memo->currentURL().path(), 4);
     memo->recalculateFileInfoData();
     const qint64 index = memo->insertFileDescriptionAtPosition(1);
     makeSoundFile(memo->soundParts()[index].file.path(), 2);
     memo->updateFileDescriptionAtIndex(index, 2);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    ASSERT_TRUE(QFile::rename(memo->currentURL().path(), MemoFolders::absoluteFilePathFor(u"New.m4a"_qs)));
-    memo->setFileName(u"New.m4a"_qs, false);
+    ASSERT_TRUE(QFile::rename(memo->currentURL().path(), MemoFolders::absoluteFilePathFor(u"New.m4a"_s)));
+    memo->setFileName(u"New.m4a"_s, false);
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
-    EXPECT_EQ(textOf(memo->soundParts()),
-        (QStringList{u"New.m4a 0+1"_qs, u"Former 2.m4a 0+2"_qs, u"New.m4a 1+3"_qs}));
+    EXPECT_EQ(
+        textOf(memo->soundParts()), (QStringList{u"New.m4a 0+1"_s, u"Former 2.m4a 0+2"_s, u"New.m4a 1+3"_s}));
     MemoWork::fileOperationQueue()->drain();
 }
 
@@ -219,25 +219,25 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
         bool canBeRead, isKilled;
         QString positions;
     } cases[] = {
-        {false, false, u"a0.5 c4 b5"_qs},
+        {false, false, u"a0.5 c4 b5"_s},
         // What was added since is lost.
-        {false, true, u"a0.5 b5"_qs},
-        {true, true, u"a0.5 b5"_qs},
+        {false, true, u"a0.5 b5"_s},
+        {true, true, u"a0.5 b5"_s},
     };
     for (const auto &[canBeRead, isKilled, positions] : cases) {
         SCOPED_TRACE(qPrintable(positions));
         const QTemporaryDir folder;
-        const QString path = folder.filePath(u"recordingsdb.sql"_qs), away = folder.filePath(u"away"_qs);
+        const QString path = folder.filePath(u"recordingsdb.sql"_s), away = folder.filePath(u"away"_s);
         auto list = make<RecordingListWithDBStorage>(path);
         auto memo = list->addRecording();
         const QString uid = memo->uid();
-        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(u"m4a"_qs, u"marked"_qs), false);
+        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(u"m4a"_s, u"marked"_s), false);
         const QString file = memo->currentURL().path();
         makeSoundFile(file, 8);
         memo->recalculateFileInfoData();
-        const auto last = Bookmark::bookmarkWithPosition(3, u"b"_qs);
+        const auto last = Bookmark::bookmarkWithPosition(3, u"b"_s);
         memo->setBookmarks(
-            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_qs), last}));
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_s), last}));
         ASSERT_TRUE(memo->commitSynchronously(true));
         const auto loadAnew = [&] {
             list->closeDatabase();
@@ -251,7 +251,7 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
         else
             ASSERT_TRUE(QFile::rename(file, away));
         EXPECT_EQ(memo->holdBackUnreadBookmarks(), !canBeRead);
-        const auto added = Bookmark::bookmarkWithPosition(2, u"c"_qs);
+        const auto added = Bookmark::bookmarkWithPosition(2, u"c"_s);
         if (!canBeRead)
             memo->bookmarks()->addObject(variantOf(added));
         memo->moveBookmarks({added->uid(), last->uid()}, {1, 0, 2});
@@ -278,26 +278,26 @@ TEST(RecordingEditList, BookmarksFollowTheirSoundWhenTheyCanBeRead) {
 
 // Other programs give them no identifiers.
 TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
-    for (const QString &format : {u"m4a"_qs, u"wav"_qs}) {
+    for (const QString &format : {u"m4a"_s, u"wav"_s}) {
         SCOPED_TRACE(qPrintable(format));
         const QTemporaryDir folder;
-        const QString path = folder.filePath(u"recordingsdb.sql"_qs), away = folder.filePath(u"away"_qs);
+        const QString path = folder.filePath(u"recordingsdb.sql"_s), away = folder.filePath(u"away"_s);
         auto list = make<RecordingListWithDBStorage>(path);
         auto memo = list->addRecording();
-        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(format, u"foreign"_qs), false);
+        memo->setFileName(MemoFolders::uniqueFileNameWithExtension(format, u"foreign"_s), false);
         const QString file = memo->currentURL().path();
         saveSound(file, tone({44100, 1}, 8, 440));
         memo->recalculateFileInfoData();
-        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_qs)}));
+        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_s)}));
         ASSERT_TRUE(memo->commitSynchronously(true));
         if (format == u"m4a") {
             const auto foreign = MP4File::fileForUpdatingURL(memo->currentURL());
             foreign->setMetadata({});
-            ASSERT_TRUE(foreign->setChapters({{0.5, u"a"_qs}, {3, u"b"_qs}}) && foreign->close());
+            ASSERT_TRUE(foreign->setChapters({{0.5, u"a"_s}, {3, u"b"_s}}) && foreign->close());
         } else {
             RiffFile foreign;
             ASSERT_TRUE(foreign.open(file, RiffFile::Access::ReadWrite));
-            ASSERT_TRUE(foreign.setMarkers(foreign.markers() + QList{RiffMarker{7, 3 * 44100, u"b"_qs}}));
+            ASSERT_TRUE(foreign.setMarkers(foreign.markers() + QList{RiffMarker{7, 3 * 44100, u"b"_s}}));
             ASSERT_TRUE(foreign.close());
         }
         const auto loadAnew = [&] {
@@ -321,7 +321,7 @@ TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
             for (const auto &bookmark : memo->bookmarks()->bookmarks())
                 found.append(bookmark->text() + QString::number(bookmark->position()));
         }).join();
-        EXPECT_EQ(found, (QStringList{u"a0.5"_qs, u"b5"_qs}));
+        EXPECT_EQ(found, (QStringList{u"a0.5"_s, u"b5"_s}));
         MemoWork::fileOperationQueue()->drain();
         list->closeDatabase();
     }
@@ -329,14 +329,14 @@ TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
 
 TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {
     const QTemporaryDir folder;
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     auto list = make<RecordingListWithDBStorage>(path);
     auto memo = list->addRecording();
-    const QString intact = MemoFolders::absoluteFilePathFor(u"intact.m4a"_qs),
-                  damaged = MemoFolders::absoluteFilePathFor(u"damaged.m4a"_qs);
+    const QString intact = MemoFolders::absoluteFilePathFor(u"intact.m4a"_s),
+                  damaged = MemoFolders::absoluteFilePathFor(u"damaged.m4a"_s);
     makeSoundFile(intact, 8);
-    memo->setFileName(u"intact.m4a"_qs, false);
-    memo->setTranscription(SVTranscription({{0, 1, u"a"_qs}, {2, 1, u"b"_qs}, {4, 1, u"c"_qs}}));
+    memo->setFileName(u"intact.m4a"_s, false);
+    memo->setTranscription(SVTranscription({{0, 1, u"a"_s}, {2, 1, u"b"_s}, {4, 1, u"c"_s}}));
     ASSERT_TRUE(memo->commitSynchronously(true));
     const auto words = [](const Recording::Pointer &recording, Error *error) {
         QStringList found;
@@ -348,7 +348,7 @@ TEST(RecordingEditList, WordsFollowTheirSoundWhenTheyCanBeRead) {
         return found.join(u' ');
     };
     // Nobody has read the file of this name yet.
-    memo->setFileName(u"damaged.m4a"_qs, false);
+    memo->setFileName(u"damaged.m4a"_s, false);
     ASSERT_TRUE(FileManager::defaultManager().writeFile("nothing that can be read", damaged));
     memo->editTranscription({1, 0, 2});
     MemoWork::fileOperationQueue()->drain();

@@ -39,7 +39,7 @@ protected:
         QDir(MemoFolders::documentsReferencePath()).removeRecursively();
         Containers::reset();
     }
-    Recording::Pointer memo(const QString &title, const QString &extension = u"m4a"_qs) const {
+    Recording::Pointer memo(const QString &title, const QString &extension = u"m4a"_s) const {
         const auto memo = list->addRecording();
         memo->setTitle(title);
         const ReservedFileName name = MemoFolders::reserveUniqueFileName(extension, title);
@@ -68,8 +68,8 @@ protected:
     static void drain() { finishMemoWork(); }
 
     const QTemporaryDir folder;
-    const QString sound = folder.filePath(u"sound.m4a"_qs);
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString sound = folder.filePath(u"sound.m4a"_s);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
     QList<UserAlert> alerts;
 };
@@ -77,35 +77,34 @@ protected:
 } // namespace
 
 TEST_F(RecordingMergeTest, AnEditListBecomesOneFile) {
-    const auto memo = this->memo(u"Memo"_qs);
-    memo->setTags(u"\"tag\""_qs);
+    const auto memo = this->memo(u"Memo"_s);
+    memo->setTags(u"\"tag\""_s);
     append(memo, sound);
     ASSERT_EQ(files().size(), 2);
-    memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+    memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
     EXPECT_FALSE(memo->convertToAAC(0));
     drain();
     EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
-    EXPECT_EQ(files(), QStringList{u"Memo.wav"_qs});
-    EXPECT_EQ(memo->fileName(), u"Memo.wav"_qs);
+    EXPECT_EQ(files(), QStringList{u"Memo.wav"_s});
+    EXPECT_EQ(memo->fileName(), u"Memo.wav"_s);
     EXPECT_FALSE(memo->containsSourceFileDescriptions() || memo->isFileDirty() || memo->isDatabaseDirty());
     EXPECT_NEAR(memo->duration(), 2, 0.01);
-    EXPECT_EQ(metadataOf(u"Memo.wav"_qs)[u"uid"_qs], memo->uid());
-    EXPECT_EQ(metadataOf(u"Memo.wav"_qs)[u"tags"_qs], memo->tags());
+    EXPECT_EQ(metadataOf(u"Memo.wav"_s)[u"uid"_s], memo->uid());
+    EXPECT_EQ(metadataOf(u"Memo.wav"_s)[u"tags"_s], memo->tags());
     const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
-    EXPECT_EQ(next->fileName(), u"Memo.wav"_qs);
+    EXPECT_EQ(next->fileName(), u"Memo.wav"_s);
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
 TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
-    const auto renamed = memo(u"Renamed"_qs), deleted = memo(u"Deleted"_qs),
-               cancelled = memo(u"Cancelled"_qs);
+    const auto renamed = memo(u"Renamed"_s), deleted = memo(u"Deleted"_s), cancelled = memo(u"Cancelled"_s);
     for (const auto &memo : {renamed, deleted, cancelled})
         append(memo, sound);
     const EditList segments = cancelled->sourceFileDescriptions();
     MemoWork::fileOperationQueue()->suspend();
     for (const auto &memo : {renamed, deleted, cancelled})
-        memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
-    renamed->setTitle(u"New"_qs);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
+    renamed->setTitle(u"New"_s);
     renamed->commit();
     list->eraseAndRemoveRecording(deleted);
     cancelled->convertionProgress()->cancel();
@@ -113,35 +112,35 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
     drain();
     EXPECT_TRUE(alerts.isEmpty());
     EXPECT_EQ(cancelled->sourceFileDescriptions(), segments);
-    EXPECT_EQ(metadataOf(u"New.wav"_qs)[u"title"_qs], u"New"_qs);
+    EXPECT_EQ(metadataOf(u"New.wav"_s)[u"title"_s], u"New"_s);
     EXPECT_THAT(files(), testing::UnorderedElementsAre(
-                             u"New.wav"_qs, u"Cancelled.m4a"_qs, segments[1].file.lastPathComponent()));
+                             u"New.wav"_s, u"Cancelled.m4a"_s, segments[1].file.lastPathComponent()));
 }
 
 TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
-    const auto whole = memo(u"Whole"_qs), parts = memo(u"Parts"_qs), played = memo(u"Played"_qs),
-               lost = memo(u"Lost"_qs);
+    const auto whole = memo(u"Whole"_s), parts = memo(u"Parts"_s), played = memo(u"Played"_s),
+               lost = memo(u"Lost"_s);
     append(parts, sound);
     const auto place = [](const QString &name) { return MemoFolders::absoluteFilePathFor(name); };
-    for (const QString &name : {u"Whole.m4a"_qs, u"Parts.m4a"_qs, u"Played.m4a"_qs})
-        ASSERT_TRUE(QFile::rename(place(name), place(u"New "_qs + name)));
+    for (const QString &name : {u"Whole.m4a"_s, u"Parts.m4a"_s, u"Played.m4a"_s})
+        ASSERT_TRUE(QFile::rename(place(name), place(u"New "_s + name)));
     whole->mergeRecordingDescriptions(whole->recordingDescriptionsChangingPosition(0, 0, true),
-        {.format = u"wav"_qs, .recordingOwnsFiles = true});
-    parts->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+        {.format = u"wav"_s, .recordingOwnsFiles = true});
+    parts->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
     list->addRecordingMergingRecordingDescriptions(
-        played->recordingDescriptionsChangingPosition(0, 0, true), {.format = u"wav"_qs}, u"Copy"_qs);
+        played->recordingDescriptionsChangingPosition(0, 0, true), {.format = u"wav"_s}, u"Copy"_s);
     drain();
     EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
-    EXPECT_EQ(files(), (QStringList{u"Copy.wav"_qs, u"Lost.m4a"_qs, u"New Played.m4a"_qs, u"Parts.wav"_qs,
-                           u"Whole.wav"_qs}));
-    ASSERT_TRUE(QFile::rename(place(u"New Played.m4a"_qs), place(u"Played once more.m4a"_qs)));
-    EXPECT_EQ(played->coordinateReadingURLError().url().lastPathComponent(), u"Played once more.m4a"_qs);
+    EXPECT_EQ(files(),
+        (QStringList{u"Copy.wav"_s, u"Lost.m4a"_s, u"New Played.m4a"_s, u"Parts.wav"_s, u"Whole.wav"_s}));
+    ASSERT_TRUE(QFile::rename(place(u"New Played.m4a"_s), place(u"Played once more.m4a"_s)));
+    EXPECT_EQ(played->coordinateReadingURLError().url().lastPathComponent(), u"Played once more.m4a"_s);
 
-    ASSERT_TRUE(QFile::remove(place(u"Lost.m4a"_qs)));
+    ASSERT_TRUE(QFile::remove(place(u"Lost.m4a"_s)));
     lost->convertToAAC(0);
     drain();
     ASSERT_EQ(alerts.size(), 1);
-    EXPECT_TRUE(alerts[0].message.contains(u"there is no such file"_qs)) << qPrintable(alerts[0].message);
+    EXPECT_TRUE(alerts[0].message.contains(u"there is no such file"_s)) << qPrintable(alerts[0].message);
     EXPECT_TRUE(alerts[0].actions.isEmpty());
     EXPECT_FALSE(list->recordingForUid(lost->uid()));
 }
@@ -150,19 +149,19 @@ TEST_F(RecordingMergeTest, TenMemosOfOneTitleAtOnce) {
     QList<Recording::Pointer> memos;
     QStringList sounds;
     for (int i = 0; i < 10; ++i) {
-        const QString other = folder.filePath(u"%1.wav"_qs.arg(i));
+        const QString other = folder.filePath(u"%1.wav"_s.arg(i));
         saveSound(other, tone({44100, 1}, 1 + i * 0.1, 440));
         sounds.append(other);
-        memos.append(memo(u"Memo"_qs));
+        memos.append(memo(u"Memo"_s));
         append(memos.last(), other);
     }
     for (const auto &memo : memos)
-        memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
     drain();
     EXPECT_EQ(files().size(), 10);
     QSet<QString> uids;
     for (const auto &memo : memos) {
-        EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_qs], memo->uid());
+        EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_s], memo->uid());
         EXPECT_NEAR(memo->duration(), 2, 0.01);
         uids.insert(memo->uid());
     }
@@ -170,40 +169,40 @@ TEST_F(RecordingMergeTest, TenMemosOfOneTitleAtOnce) {
 }
 
 TEST_F(RecordingMergeTest, BookmarksAndTranscriptComeAlong) {
-    const auto memo = this->memo(u"Memo"_qs);
+    const auto memo = this->memo(u"Memo"_s);
     append(memo, sound);
     const auto bookmarks = BookmarkList::listWithBookmarks(
-        {Bookmark::bookmarkWithPosition(0.5, u"a"_qs), Bookmark::bookmarkWithPosition(1.5, u"b"_qs)});
+        {Bookmark::bookmarkWithPosition(0.5, u"a"_s), Bookmark::bookmarkWithPosition(1.5, u"b"_s)});
     memo->setBookmarks(bookmarks);
-    memo->setTranscription(SVTranscription({{0.2, 0.3, u"One"_qs}, {1.2, 0.3, u"two"_qs}}));
+    memo->setTranscription(SVTranscription({{0.2, 0.3, u"One"_s}, {1.2, 0.3, u"two"_s}}));
     memo->setTranscriptionType(2);
     ASSERT_TRUE(memo->commitSynchronously(true));
     // One that hasn't loaded them yet.
     list = make<RecordingListWithDBStorage>(path);
     const auto again = list->recordingForUid(memo->uid());
-    again->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+    again->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
     drain();
     const auto file = RecordingFile::recordingFileWithURL(again->currentURL());
-    EXPECT_EQ(again->format(), u"wav"_qs);
+    EXPECT_EQ(again->format(), u"wav"_s);
     ASSERT_TRUE(file->loadBookmarksAndReturnError());
     EXPECT_EQ(file->loadBookmarksAndReturnError()->joinedText(), bookmarks->joinedText());
     EXPECT_EQ(SVTranscription::transcriptionWithMP4Subtitle(file->loadTranscriptionAndReturnError())
                   .formattedString(),
-        u"One two"_qs);
+        u"One two"_s);
 
     // A part of it as a new memo, twice as fast.
     const auto part = list->addRecordingMergingRecordingDescriptions(
-        again->recordingDescriptionsChangingPosition(1, 1, false), {.playbackRate = 2, .format = u"m4a"_qs},
-        u"Part"_qs);
+        again->recordingDescriptionsChangingPosition(1, 1, false), {.playbackRate = 2, .format = u"m4a"_s},
+        u"Part"_s);
     ASSERT_TRUE(part);
     drain();
-    EXPECT_EQ(files(), (QStringList{u"Memo.wav"_qs, u"Part.m4a"_qs}));
+    EXPECT_EQ(files(), (QStringList{u"Memo.wav"_s, u"Part.m4a"_s}));
     EXPECT_NEAR(part->duration(), 0.5, 0.03);
     ASSERT_EQ(part->bookmarks()->count(), 1);
     EXPECT_NEAR(part->bookmarks()->bookmarkAtIndex(0)->position(), 0.25, 0.001);
     part->transcription();
     drain();
-    EXPECT_EQ(part->transcription().formattedString(), u"two"_qs);
+    EXPECT_EQ(part->transcription().formattedString(), u"two"_s);
     EXPECT_EQ(part->transcriptionType(), 2);
 }
 
@@ -212,27 +211,27 @@ TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
         for (const char16_t *to : {u"m4a", u"wav", u"mp3"}) {
             SCOPED_TRACE(
                 QString::fromUtf16(from).toStdString() + " to " + QString::fromUtf16(to).toStdString());
-            const auto memo = this->memo(u"Memo"_qs, QString::fromUtf16(from));
+            const auto memo = this->memo(u"Memo"_s, QString::fromUtf16(from));
             makeSoundFile(memo->currentURL().path(), 2,
-                {u"-metadata"_qs, u"artist=Somebody"_qs, u"-metadata"_qs, u"title=Old"_qs});
+                {u"-metadata"_s, u"artist=Somebody"_s, u"-metadata"_s, u"title=Old"_s});
             memo->readChangesOfOthers();
-            memo->setTitle(u"Memo"_qs);
+            memo->setTitle(u"Memo"_s);
             memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(0.5, 1, false),
                 {.format = QString::fromUtf16(to), .recordingOwnsFiles = true});
             drain();
             EXPECT_NEAR(memo->duration(), 1, 0.1);
             const QString path = memo->currentURL().path();
             EXPECT_TRUE(FileManager::defaultManager().contentsOfFile(path).contains("Somebody"));
-            EXPECT_EQ(metadataOf(memo->fileName())[u"title"_qs], u"Memo"_qs);
+            EXPECT_EQ(metadataOf(memo->fileName())[u"title"_s], u"Memo"_s);
             EXPECT_EQ(AudioFileReader::open(path)->length(), qRound64(memo->duration() * 44100));
         }
 }
 
 TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
-    const auto memo = this->memo(u"Memo"_qs);
+    const auto memo = this->memo(u"Memo"_s);
     append(memo, sound);
     memo->setBookmarks(BookmarkList::listWithBookmarks(
-        {Bookmark::bookmarkWithPosition(0.4, u"a"_qs), Bookmark::bookmarkWithPosition(1, u"b"_qs)}));
+        {Bookmark::bookmarkWithPosition(0.4, u"a"_s), Bookmark::bookmarkWithPosition(1, u"b"_s)}));
     const auto part = [&](double position, double length) {
         return memo->recordingDescriptionsChangingPosition(position, length, false);
     };
@@ -247,7 +246,7 @@ TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
     };
     for (const auto &[parts, positions] : cases) {
         const auto merged =
-            list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"New"_qs);
+            list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_s}, u"New"_s);
         drain();
         QList<double> found;
         for (const auto &bookmark : merged->bookmarks()->bookmarks())
@@ -258,10 +257,10 @@ TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
 
 // What the user has seen replaced doesn't come back at the next start.
 TEST_F(RecordingMergeTest, ReplacesNothingThatItsDatabaseDoesntTake) {
-    const auto memo = this->memo(u"Memo"_qs);
+    const auto memo = this->memo(u"Memo"_s);
     const auto cut = [&] {
         memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0.5, 0, false),
-            {.format = u"wav"_qs, .recordingOwnsFiles = true});
+            {.format = u"wav"_s, .recordingOwnsFiles = true});
         drain();
     };
     const auto next = [&] {
@@ -274,59 +273,59 @@ TEST_F(RecordingMergeTest, ReplacesNothingThatItsDatabaseDoesntTake) {
         "BEGIN SELECT RAISE(ABORT,'disk full'); END"));
     cut();
     EXPECT_EQ(alerts.size(), 1);
-    EXPECT_EQ(files(), QStringList{u"Memo.m4a"_qs});
+    EXPECT_EQ(files(), QStringList{u"Memo.m4a"_s});
     EXPECT_NEAR(memo->duration(), 1, 0.01);
-    EXPECT_EQ(next()->fileName(), u"Memo.m4a"_qs);
+    EXPECT_EQ(next()->fileName(), u"Memo.m4a"_s);
     ASSERT_TRUE(SQLite::execute(database.get(), "DROP TRIGGER full"));
     cut();
     EXPECT_EQ(alerts.size(), 1);
-    EXPECT_EQ(files(), QStringList{u"Memo.wav"_qs});
+    EXPECT_EQ(files(), QStringList{u"Memo.wav"_s});
     EXPECT_NEAR(next()->duration(), 0.5, 0.01);
 }
 
 TEST_F(RecordingMergeTest, ATranscriptOutlastsAFormatWithoutRoom) {
-    const QString uid = memo(u"Memo"_qs)->uid();
+    const QString uid = memo(u"Memo"_s)->uid();
     QImage picture(8, 8, QImage::Format_RGB32);
     picture.fill(Qt::red);
-    const auto marked = Bookmark::bookmarkWithPosition(0.5, u"a"_qs)->bookmarkByChangingImage(picture);
+    const auto marked = Bookmark::bookmarkWithPosition(0.5, u"a"_s)->bookmarkByChangingImage(picture);
     list->recordingForUid(uid)->setBookmarks(BookmarkList::listWithBookmarks({marked}));
-    list->recordingForUid(uid)->setTranscription(SVTranscription({{0.2, 0.3, u"One"_qs}}));
+    list->recordingForUid(uid)->setTranscription(SVTranscription({{0.2, 0.3, u"One"_s}}));
     ASSERT_TRUE(list->recordingForUid(uid)->commitSynchronously(true));
-    for (const QString &format : {u"mp3"_qs, u"wav"_qs, u"mp3"_qs, u"m4a"_qs}) {
+    for (const QString &format : {u"mp3"_s, u"wav"_s, u"mp3"_s, u"m4a"_s}) {
         // One that hasn't loaded them yet.
         list = make<RecordingListWithDBStorage>(path);
         const auto memo = list->recordingForUid(uid);
         memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, false),
             {.format = format, .recordingOwnsFiles = true});
         drain();
-        ASSERT_EQ(files(), QStringList{u"Memo."_qs + format});
+        ASSERT_EQ(files(), QStringList{u"Memo."_s + format});
         memo->transcription();
         memo->bookmarks();
         drain();
-        EXPECT_EQ(memo->transcription().formattedString(), u"One"_qs);
+        EXPECT_EQ(memo->transcription().formattedString(), u"One"_s);
         ASSERT_EQ(memo->bookmarks()->count(), 1);
         EXPECT_FALSE(memo->bookmarks()->bookmarkAtIndex(0)->image().isNull());
     }
 }
 
 TEST_F(RecordingMergeTest, ShowsNoWordsOfAnEarlierFileOfItsName) {
-    const auto memo = this->memo(u"Memo"_qs);
-    for (const QString &format : {u"wav"_qs, u"m4a"_qs, u"wav"_qs}) {
-        memo->setTranscription(SVTranscription({{0.2, 0.3, u"Before "_qs + format}}));
+    const auto memo = this->memo(u"Memo"_s);
+    for (const QString &format : {u"wav"_s, u"m4a"_s, u"wav"_s}) {
+        memo->setTranscription(SVTranscription({{0.2, 0.3, u"Before "_s + format}}));
         ASSERT_TRUE(memo->commitSynchronously(true));
         memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, false),
             {.format = format, .recordingOwnsFiles = true});
         drain();
-        ASSERT_EQ(files(), QStringList{u"Memo."_qs + format});
+        ASSERT_EQ(files(), QStringList{u"Memo."_s + format});
         memo->transcription();
         drain();
-        EXPECT_EQ(memo->transcription().formattedString(), u"Before "_qs + format);
+        EXPECT_EQ(memo->transcription().formattedString(), u"Before "_s + format);
     }
 }
 
 TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
-    const auto memo = this->memo(u"Memo"_qs);
-    const QString damaged = folder.filePath(u"damaged.m4a"_qs);
+    const auto memo = this->memo(u"Memo"_s);
+    const QString damaged = folder.filePath(u"damaged.m4a"_s);
     QFile file(damaged);
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(5000, 'x')));
     file.close();
@@ -334,7 +333,7 @@ TEST_F(RecordingMergeTest, WhatCantBeReadStays) {
     append(memo, damaged);
     const QStringList before = files();
     const EditList segments = memo->sourceFileDescriptions();
-    memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+    memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
     drain();
     EXPECT_EQ(files(), before);
     EXPECT_EQ(memo->sourceFileDescriptions(), segments);
@@ -354,11 +353,11 @@ TEST_F(RecordingMergeTest, WordsAndBookmarksThatCantBeReadNowComeLater) {
         SCOPED_TRACE(replaces);
         QString uid;
         {
-            const auto memo = this->memo(u"Memo"_qs);
+            const auto memo = this->memo(u"Memo"_s);
             append(memo, sound);
             memo->setBookmarks(
-                BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_qs)}));
-            memo->setTranscription(SVTranscription({{0.2, 0.3, u"One"_qs}, {0.7, 0.3, u"two"_qs}}));
+                BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"a"_s)}));
+            memo->setTranscription(SVTranscription({{0.2, 0.3, u"One"_s}, {0.7, 0.3, u"two"_s}}));
             memo->setTranscriptionType(2);
             // All of its sound is in the other file now.
             memo->setSourceFileDescriptions({memo->sourceFileDescriptions()[1]});
@@ -368,13 +367,13 @@ TEST_F(RecordingMergeTest, WordsAndBookmarksThatCantBeReadNowComeLater) {
         }
         list = make<RecordingListWithDBStorage>(path);
         const auto memo = list->recordingForUid(uid);
-        const QString own = memo->currentURL().path(), away = folder.filePath(u"away"_qs);
+        const QString own = memo->currentURL().path(), away = folder.filePath(u"away"_s);
         const auto cut = [&] {
             const QList<MemoRange> end = memo->recordingDescriptionsChangingPosition(0.6, 0, false);
             if (replaces)
-                memo->mergeRecordingDescriptions(end, {.format = u"wav"_qs, .recordingOwnsFiles = true});
+                memo->mergeRecordingDescriptions(end, {.format = u"wav"_s, .recordingOwnsFiles = true});
             else
-                list->addRecordingMergingRecordingDescriptions(end, {.format = u"wav"_qs}, u"End"_qs);
+                list->addRecordingMergingRecordingDescriptions(end, {.format = u"wav"_s}, u"End"_s);
             drain();
         };
         const qint64 count = list->count();
@@ -388,18 +387,18 @@ TEST_F(RecordingMergeTest, WordsAndBookmarksThatCantBeReadNowComeLater) {
         ASSERT_TRUE(QFile::rename(away, own));
         cut();
         EXPECT_TRUE(alerts.isEmpty());
-        const auto result = replaces ? memo : list->recordingForFileName(u"End.wav"_qs);
+        const auto result = replaces ? memo : list->recordingForFileName(u"End.wav"_s);
         ASSERT_TRUE(result);
         result->transcription();
         drain();
-        EXPECT_EQ(result->transcription().formattedString(), u"two"_qs);
+        EXPECT_EQ(result->transcription().formattedString(), u"two"_s);
         EXPECT_NEAR(result->duration(), 0.4, 0.05);
         EXPECT_TRUE(result->bookmarks()->isEmpty());
     }
 }
 
 TEST_F(RecordingMergeTest, PicturesGoWithTheSoundThatNoOtherMemoHas) {
-    const auto memo = this->memo(u"Memo"_qs, u"mp3"_qs), other = this->memo(u"Other"_qs, u"mp3"_qs);
+    const auto memo = this->memo(u"Memo"_s, u"mp3"_s), other = this->memo(u"Other"_s, u"mp3"_s);
     Bookmark::createAbsoluteImagesFilePathIfNeeded();
     const auto pictured = [](double position, const QString &name) {
         EXPECT_TRUE(FileManager::defaultManager().writeFile(
@@ -409,30 +408,30 @@ TEST_F(RecordingMergeTest, PicturesGoWithTheSoundThatNoOtherMemoHas) {
         return bookmark;
     };
     memo->setBookmarks(BookmarkList::listWithBookmarks(
-        {pictured(0.1, u"cut"_qs), pictured(0.2, u"shared"_qs), pictured(0.7, u"kept"_qs)}));
-    other->setBookmarks(BookmarkList::listWithBookmarks({pictured(0.1, u"shared"_qs)}));
+        {pictured(0.1, u"cut"_s), pictured(0.2, u"shared"_s), pictured(0.7, u"kept"_s)}));
+    other->setBookmarks(BookmarkList::listWithBookmarks({pictured(0.1, u"shared"_s)}));
     for (const auto &one : {memo, other})
         ASSERT_TRUE(one->commitSynchronously(true));
     const auto pictures = [] { return QDir(Bookmark::absoluteImagesFilePath()).entryList(QDir::Files); };
     const auto cut = [&] {
         memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0.5, 0, false),
-            {.format = u"wav"_qs, .recordingOwnsFiles = true, .useTrashcan = true});
+            {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true});
         drain();
     };
     {
         const FailingFileWrites full(1);
         cut();
-        EXPECT_EQ(pictures(), (QStringList{u"cut"_qs, u"kept"_qs, u"shared"_qs}));
+        EXPECT_EQ(pictures(), (QStringList{u"cut"_s, u"kept"_s, u"shared"_s}));
         alerts.clear();
     }
     cut();
     EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
-    EXPECT_EQ(memo->format(), u"wav"_qs);
-    EXPECT_EQ(pictures(), (QStringList{u"kept"_qs, u"shared"_qs}));
+    EXPECT_EQ(memo->format(), u"wav"_s);
+    EXPECT_EQ(pictures(), (QStringList{u"kept"_s, u"shared"_s}));
 }
 
 TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
-    const auto good = memo(u"Good"_qs), bad = memo(u"Bad"_qs);
+    const auto good = memo(u"Good"_s), bad = memo(u"Bad"_s);
     ASSERT_TRUE(QFile::remove(bad->currentURL().path()));
     QFile damaged(bad->currentURL().path());
     ASSERT_TRUE(damaged.open(QFile::WriteOnly) && damaged.write(QByteArray(5000, 'x')));
@@ -440,7 +439,7 @@ TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
     const QStringList before = files();
     const QList<MemoRange> parts = good->recordingDescriptionsChangingPosition(0, 0, false) +
                                    bad->recordingDescriptionsChangingPosition(0, 0, false);
-    ASSERT_TRUE(list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Both"_qs));
+    ASSERT_TRUE(list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_s}, u"Both"_s));
     drain();
     EXPECT_EQ(list->count(), 2);
     EXPECT_EQ(files(), before);
@@ -452,11 +451,11 @@ TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
     drain();
     EXPECT_TRUE(alerts.isEmpty());
     ASSERT_EQ(list->count(), 3);
-    EXPECT_EQ(files(), (QStringList{u"Bad.m4a"_qs, u"Both.wav"_qs, u"Good.m4a"_qs}));
+    EXPECT_EQ(files(), (QStringList{u"Bad.m4a"_s, u"Both.wav"_s, u"Good.m4a"_s}));
 
     {
         const FailingFileWrites full(1);
-        list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Third"_qs);
+        list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_s}, u"Third"_s);
         drain();
     }
     EXPECT_EQ(list->count(), 3);
@@ -464,7 +463,7 @@ TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
 }
 
 TEST_F(RecordingMergeTest, TheEndOfTheProgramLeavesNoMemoWithoutSound) {
-    const QString longSound = folder.filePath(u"long.wav"_qs);
+    const QString longSound = folder.filePath(u"long.wav"_s);
     saveSound(longSound, tone({44100, 1}, 100, 440));
     list->addRecordingFromURL(Url::fromFilePath(longSound, false));
     drain();
@@ -473,7 +472,7 @@ TEST_F(RecordingMergeTest, TheEndOfTheProgramLeavesNoMemoWithoutSound) {
     for (const bool hasBegun : {true, false}) {
         MemoWork::fileOperationQueue()->suspend();
         const auto copy =
-            list->addRecordingMergingRecordingDescriptions({{list->arrayCopy()[0]}}, options, u"Copy"_qs);
+            list->addRecordingMergingRecordingDescriptions({{list->arrayCopy()[0]}}, options, u"Copy"_s);
         if (hasBegun) {
             MemoWork::fileOperationQueue()->resume();
             const auto database = RecordingDatabase::open(path);
@@ -491,7 +490,7 @@ TEST_F(RecordingMergeTest, TheEndOfTheProgramLeavesNoMemoWithoutSound) {
 }
 
 TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
-    const auto memo = this->memo(u"Memo"_qs);
+    const auto memo = this->memo(u"Memo"_s);
     append(memo, sound);
     const QStringList before = files();
     const EditList segments = memo->sourceFileDescriptions();
@@ -501,7 +500,7 @@ TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
         ASSERT_EQ(files(), before) << n;
         ASSERT_EQ(memo->sourceFileDescriptions(), segments) << n;
         const FailingFileWrites full(n);
-        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_qs);
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
         drain();
     }
     EXPECT_GT(failures, 10);
@@ -509,7 +508,7 @@ TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
 }
 
 TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
-    const QString disk = folder.filePath(u"disk"_qs), wav = folder.filePath(u"sound.wav"_qs);
+    const QString disk = folder.filePath(u"disk"_s), wav = folder.filePath(u"sound.wav"_s);
     ASSERT_TRUE(QDir().mkdir(disk));
     if (::mount("none", disk.toUtf8().constData(), "tmpfs", 0, "size=8m") != 0)
         GTEST_SKIP() << "No right to mount";
@@ -523,22 +522,22 @@ TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
     });
     qputenv("SONVERA_HOME", disk.toUtf8());
     Containers::reset();
-    list = make<RecordingListWithDBStorage>(disk + u"/recordingsdb.sql"_qs);
+    list = make<RecordingListWithDBStorage>(disk + u"/recordingsdb.sql"_s);
     saveSound(wav, tone({44100, 1}, 3, 440));
     QList<Recording::Pointer> memos;
     for (int i = 0; i < 10; ++i) {
-        memos.append(memo(u"Memo"_qs));
+        memos.append(memo(u"Memo"_s));
         append(memos.last(), wav);
     }
     const QStringList before = files();
     ASSERT_EQ(before.size(), 20);
-    QFile ballast(disk + u"/ballast"_qs);
+    QFile ballast(disk + u"/ballast"_s);
     ASSERT_TRUE(ballast.open(QFile::WriteOnly | QFile::Unbuffered));
     while (ballast.write(QByteArray(4096, 'x')) == 4096)
         continue;
     const auto mergeAll = [&] {
         for (const auto &memo : memos)
-            memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_qs);
+            memo->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
         drain();
     };
     mergeAll();
@@ -555,26 +554,26 @@ TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
     for (const auto &memo : memos) {
         left.removeOne(memo->fileName());
         EXPECT_NEAR(memo->duration(), 2, 0.01);
-        EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_qs], memo->uid());
+        EXPECT_EQ(metadataOf(memo->fileName())[u"uid"_s], memo->uid());
     }
     EXPECT_EQ(left, QStringList());
 }
 
 // Whoever edits it with another program meanwhile keeps the work.
 TEST_F(RecordingMergeTest, ReplacesNoSoundThatItHasntRead) {
-    const auto memo = this->memo(u"Memo"_qs, u"wav"_qs);
-    const QString path = memo->currentURL().path(), edited = folder.filePath(u"edited.wav"_qs);
+    const auto memo = this->memo(u"Memo"_s, u"wav"_s);
+    const QString path = memo->currentURL().path(), edited = folder.filePath(u"edited.wav"_s);
     // Keeps the others waiting, who have copied their sources by then.
     Semaphore isBusy, canGoOn;
-    AudioFileConverter::convertURL(Url::fromFilePath(folder.filePath(u"none"_qs), false),
-        Url::fromFilePath(folder.filePath(u"none.wav"_qs), false), 2, [&](bool, const Error &) {
+    AudioFileConverter::convertURL(Url::fromFilePath(folder.filePath(u"none"_s), false),
+        Url::fromFilePath(folder.filePath(u"none.wav"_s), false), 2, [&](bool, const Error &) {
             isBusy.signal();
             canGoOn.wait();
         });
     isBusy.wait();
     const auto progress =
         memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0.5, false),
-            {.format = u"m4a"_qs, .recordingOwnsFiles = true});
+            {.format = u"m4a"_s, .recordingOwnsFiles = true});
     while (!progress->userInfo().contains(Recording::conversionDestinationURLKey))
         std::this_thread::yield();
     saveSound(edited, tone({44100, 1}, 3, 880));
@@ -582,7 +581,7 @@ TEST_F(RecordingMergeTest, ReplacesNoSoundThatItHasntRead) {
     canGoOn.signal();
     drain();
     EXPECT_EQ(alerts.size(), 1);
-    EXPECT_EQ(files(), QStringList{u"Memo.wav"_qs});
+    EXPECT_EQ(files(), QStringList{u"Memo.wav"_s});
     EXPECT_EQ(AudioFileReader::open(path)->length(), 3 * 44100);
     // The memo shows what is in its file.
     while (memo->duration() < 2.9)
@@ -590,10 +589,10 @@ TEST_F(RecordingMergeTest, ReplacesNoSoundThatItHasntRead) {
 }
 
 TEST_F(RecordingMergeTest, TellsWhenASourceHasLostSoundAndMarksTheRestRightly) {
-    const auto lost = memo(u"Lost"_qs, u"wav"_qs), good = memo(u"Good"_qs, u"wav"_qs);
+    const auto lost = memo(u"Lost"_s, u"wav"_s), good = memo(u"Good"_s, u"wav"_s);
     for (const auto &memo : {lost, good}) {
         memo->setBookmarks(BookmarkList::listWithBookmarks(
-            {Bookmark::bookmarkWithPosition(0.2, u"a"_qs), Bookmark::bookmarkWithPosition(0.8, u"b"_qs)}));
+            {Bookmark::bookmarkWithPosition(0.2, u"a"_s), Bookmark::bookmarkWithPosition(0.8, u"b"_s)}));
         ASSERT_TRUE(memo->commitSynchronously(true));
     }
     const QList<MemoRange> parts = lost->recordingDescriptionsChangingPosition(0, 0.9, false) +
@@ -603,7 +602,7 @@ TEST_F(RecordingMergeTest, TellsWhenASourceHasLostSoundAndMarksTheRestRightly) {
             saveSound(lost->currentURL().path(), tone({44100, 1}, left, 440));
         else
             ASSERT_TRUE(QFile::resize(lost->currentURL().path(), 0));
-        list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_qs}, u"Both"_qs);
+        list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_s}, u"Both"_s);
         drain();
         EXPECT_EQ(list->count(), 2);
         ASSERT_EQ(alerts.size(), 1);
@@ -611,7 +610,7 @@ TEST_F(RecordingMergeTest, TellsWhenASourceHasLostSoundAndMarksTheRestRightly) {
         alerts.takeFirst().actions[0].run();
         drain();
         EXPECT_TRUE(alerts.isEmpty());
-        const auto both = list->recordingForFileName(u"Both.wav"_qs);
+        const auto both = list->recordingForFileName(u"Both.wav"_s);
         ASSERT_TRUE(both);
         EXPECT_NEAR(both->duration(), left + 1, 0.01);
         QList<double> found;

@@ -7,7 +7,7 @@
 // What is stored of files that were lost tells them by it.
 TEST(MemoFileTest, FingerprintsStayTheSame) {
     const QTemporaryDir folder;
-    const QString path = folder.filePath(QStringLiteral("a"));
+    const QString path = folder.filePath(u"a"_s);
     QByteArray bytes;
     for (int i = 0; i < 100'000; ++i)
         bytes.append(char(i * 7919 >> 3));

@@ -70,7 +70,7 @@ protected:
         EXPECT_TRUE(QFile::copy(sound, url.path()));
         return url;
     }
-    Recording::Pointer memo(const QString &fileName, const QString &title = u"Memo"_qs) const {
+    Recording::Pointer memo(const QString &fileName, const QString &title = u"Memo"_s) const {
         file(fileName);
         const auto memo = list->addRecording();
         memo->setTitle(title);
@@ -97,18 +97,18 @@ protected:
     static void drain() { finishMemoWork(); }
 
     const QTemporaryDir folder;
-    const QString sound = folder.filePath(u"sound.m4a"_qs);
-    const QString path = folder.filePath(u"recordingsdb.sql"_qs);
+    const QString sound = folder.filePath(u"sound.m4a"_s);
+    const QString path = folder.filePath(u"recordingsdb.sql"_s);
     RecordingListWithDBStorage::Pointer list = make<RecordingListWithDBStorage>(path);
 };
 
 } // namespace
 
 TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
-    const auto memo = this->memo(u"a.m4a"_qs, u"Übung"_qs);
+    const auto memo = this->memo(u"a.m4a"_s, u"Übung"_s);
     memo->setDate(Date(700000000));
     memo->setStar(3);
-    memo->setTags(TagList::stringFromTags({u"a \"b\""_qs}));
+    memo->setTags(TagList::stringFromTags({u"a \"b\""_s}));
     memo->setVolume(0.25);
     memo->setVolumeBoostPosition(12);
     ASSERT_TRUE(memo->commitSynchronously(true));
@@ -125,44 +125,44 @@ TEST_F(RecordingCommitTest, TheFileSaysWhatTheMemoIs) {
     ASSERT_TRUE(memo->commitSynchronously(true));
     EXPECT_TRUE(read(memo->currentURL())->tags().isEmpty());
     // Taken in, it has its own title, not one after the file's name.
-    const Url copy = MemoFolders::localReferenceURL().appendingPathComponent(u"copy.m4a"_qs);
+    const Url copy = MemoFolders::localReferenceURL().appendingPathComponent(u"copy.m4a"_s);
     ASSERT_TRUE(QFile::copy(memo->currentURL().path(), copy.path()));
     const auto imported = make<RecordingList>()->addRecordingFromURL(copy);
     drain();
-    EXPECT_EQ(imported->title(), u"Übung"_qs);
+    EXPECT_EQ(imported->title(), u"Übung"_s);
     EXPECT_FALSE(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->isFileDirty());
 }
 
 TEST_F(RecordingCommitTest, OnlyTheFileWaitsForWhoeverHoldsIt) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
     auto hold = memo->fileLock()->take();
-    memo->setTitle(u"Given meanwhile"_qs);
+    memo->setTitle(u"Given meanwhile"_s);
     memo->commit();
     memo->commit();
     drain();
     EXPECT_FALSE(memo->isDatabaseDirty());
     EXPECT_TRUE(memo->isFileDirty());
-    memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_qs}}));
+    memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_s}}));
     // After a crash, the row's title wins over the file's, and what others have written stays.
-    ASSERT_TRUE(RecordingFile::recordingFileWithURL(memo->currentURL())->saveMetadata({{u"star"_qs, 7}}));
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(memo->currentURL())->saveMetadata({{u"star"_s, 7}}));
     const auto next = make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid());
     next->hydrateFromCurrentURLIfNeededForFileModificationDate(Date(1));
-    EXPECT_EQ(next->title(), u"Given meanwhile"_qs);
+    EXPECT_EQ(next->title(), u"Given meanwhile"_s);
     EXPECT_EQ(next->star(), 7);
     EXPECT_TRUE(next->isFileDirty());
 
     hold.reset();
     drain();
     EXPECT_FALSE(memo->isFileDirty());
-    EXPECT_EQ(read(memo->currentURL())->title(), u"Given meanwhile"_qs);
+    EXPECT_EQ(read(memo->currentURL())->title(), u"Given meanwhile"_s);
     EXPECT_EQ(read(memo->currentURL())->star(), 7);
     // The file got this before the row did.
-    EXPECT_EQ(list->recordingUIDsContainingText(u"spoken"_qs, KTNSProgress::progress()), QSet{memo->uid()});
+    EXPECT_EQ(list->recordingUIDsContainingText(u"spoken"_s, KTNSProgress::progress()), QSet{memo->uid()});
 }
 
 TEST_F(RecordingCommitTest, AChangeDuringASaveIsSavedNext) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s);
     const auto viewer = std::make_shared<Viewer>(memo->currentURL(), [&] { memo->setStar(9); });
     FileCoordinator::addPresenter(viewer);
     EXPECT_TRUE(memo->commitSynchronously(true));
@@ -174,8 +174,8 @@ TEST_F(RecordingCommitTest, AChangeDuringASaveIsSavedNext) {
 }
 
 TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
-    const auto memo = this->memo(u"a.m4a"_qs);
-    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_qs)}));
+    const auto memo = this->memo(u"a.m4a"_s);
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
     {
         const FailingFileWrites full(1);
         EXPECT_FALSE(memo->commitSynchronously(true));
@@ -201,10 +201,10 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
         UserAlert::presenter() = {};
         MainLoop::shared().useSystemClock();
     });
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
     memo->setStar(3);
-    execute(u"CREATE TRIGGER full BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT,''); END"_qs);
+    execute(u"CREATE TRIGGER full BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT,''); END"_s);
     {
         const FailingFileWrites full(1);
         EXPECT_FALSE(memo->commitSynchronously(true));
@@ -216,14 +216,14 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
     }
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts.first().contains(memo->title()));
-    execute(u"DROP TRIGGER full"_qs);
+    execute(u"DROP TRIGGER full"_s);
     MainLoop::shared().advance(100);
     drain();
     EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
 }
 
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
-    const auto memo = this->memo(u"a.m4a"_qs, u"a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s, u"a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
     const QByteArray place = MemoFolders::documentsReferencePath().toUtf8();
     if (::mount(place.constData(), place.constData(), nullptr, MS_BIND, nullptr) != 0)
@@ -231,7 +231,7 @@ TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
     {
         const auto unmount = qScopeGuard([&] { ::umount2(place.constData(), MNT_DETACH); });
         ASSERT_EQ(::mount(nullptr, place.constData(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
-        memo->setTitle(u"b"_qs);
+        memo->setTitle(u"b"_s);
         EXPECT_FALSE(memo->commitSynchronously(true));
         list->eraseAndRemoveRecording(memo);
         drain();
@@ -241,22 +241,22 @@ TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
         EXPECT_FALSE(memo->isDeleted());
         EXPECT_TRUE(memo->isFileDirty());
     }
-    memo->setTitle(u"c"_qs);
+    memo->setTitle(u"c"_s);
     EXPECT_TRUE(memo->commitSynchronously(true));
-    EXPECT_EQ(memo->fileName(), u"c.m4a"_qs);
-    EXPECT_EQ(read(memo->currentURL())->title(), u"c"_qs);
+    EXPECT_EQ(memo->fileName(), u"c.m4a"_s);
+    EXPECT_EQ(read(memo->currentURL())->title(), u"c"_s);
 }
 
 TEST_F(RecordingCommitTest, WhatAnotherProgramIsStillWritingIsLeftToIt) {
     MainLoop::shared().useManualClock();
     const auto clock = qScopeGuard([] { MainLoop::shared().useSystemClock(); });
-    const auto memo = this->memo(u"Memo.mp3"_qs);
+    const auto memo = this->memo(u"Memo.mp3"_s);
     saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
     ASSERT_TRUE(memo->commitSynchronously(true));
     QFile file(memo->currentURL().path());
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     const QByteArray content = file.readAll();
-    memo->setTags(u"work"_qs);
+    memo->setTags(u"work"_s);
     EXPECT_FALSE(memo->commitSynchronously(true));
     // It still has the file that it began.
     ASSERT_TRUE(file.write(content) > 0 && file.flush());
@@ -274,13 +274,13 @@ TEST_F(RecordingCommitTest, KeepsBookmarksThatOtherProgramsAddMeanwhile) {
     const auto bookmark = [](double position, const QString &text) {
         return Bookmark::bookmarkWithPosition(position, text);
     };
-    for (const QString &name : {u"Memo.m4a"_qs, u"Memo.wav"_qs}) {
+    for (const QString &name : {u"Memo.m4a"_s, u"Memo.wav"_s}) {
         SCOPED_TRACE(qPrintable(name));
         const auto memo = this->memo(name);
         if (name.endsWith(u".wav"))
             saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
-        memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0.2, u"kept"_qs),
-            bookmark(0.4, u"removed elsewhere"_qs), bookmark(0.6, u"removed here"_qs)}));
+        memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0.2, u"kept"_s),
+            bookmark(0.4, u"removed elsewhere"_s), bookmark(0.6, u"removed here"_s)}));
         ASSERT_TRUE(memo->commitSynchronously(true));
         const auto texts = [](const BookmarkList::Pointer &list) {
             QStringList texts;
@@ -296,19 +296,18 @@ TEST_F(RecordingCommitTest, KeepsBookmarksThatOtherProgramsAddMeanwhile) {
             theirs.prepend(bookmark(0.1, added)->bookmarkByChangingUID(theirs[0]->uid()));
             EXPECT_TRUE(file->saveBookmarks(*BookmarkList::listWithBookmarks(theirs)));
         };
-        writeElsewhere(u"theirs"_qs);
+        writeElsewhere(u"theirs"_s);
         const auto own = memo->bookmarks();
         own->removeObject(variantOf(own->bookmarkAtIndex(2)));
-        own->addObject(variantOf(bookmark(0.8, u"ours"_qs)));
+        own->addObject(variantOf(bookmark(0.8, u"ours"_s)));
         // Also just before the file is written.
         const auto viewer =
-            std::make_shared<Viewer>(memo->currentURL(), [&] { writeElsewhere(u"latest"_qs); });
+            std::make_shared<Viewer>(memo->currentURL(), [&] { writeElsewhere(u"latest"_s); });
         FileCoordinator::addPresenter(viewer);
         EXPECT_TRUE(memo->commitSynchronously(true));
         FileCoordinator::removePresenter(viewer.get());
         drain();
-        const auto expected =
-            testing::UnorderedElementsAre(u"latest"_qs, u"theirs"_qs, u"kept"_qs, u"ours"_qs);
+        const auto expected = testing::UnorderedElementsAre(u"latest"_s, u"theirs"_s, u"kept"_s, u"ours"_s);
         EXPECT_THAT(texts(read(memo->currentURL())->bookmarks()), expected);
         EXPECT_THAT(texts(memo->bookmarks()), expected);
         EXPECT_FALSE(memo->areBookmarksDirty());
@@ -318,8 +317,8 @@ TEST_F(RecordingCommitTest, KeepsBookmarksThatOtherProgramsAddMeanwhile) {
 }
 
 TEST_F(RecordingCommitTest, KnowsItsOwnBookmarksWhenItWasKilledBeforeItsRowWasSaved) {
-    const auto memo = this->memo(u"a.m4a"_qs);
-    const auto bookmark = Bookmark::bookmarkWithPosition(0.2, u"here"_qs);
+    const auto memo = this->memo(u"a.m4a"_s);
+    const auto bookmark = Bookmark::bookmarkWithPosition(0.2, u"here"_s);
     const auto put = [&](const Recording::Pointer &recording, double position) {
         recording->setBookmarks(
             BookmarkList::listWithBookmarks({bookmark->bookmarkByChangingPosition(position)}));
@@ -345,37 +344,37 @@ TEST_F(RecordingCommitTest, KnowsItsOwnBookmarksWhenItWasKilledBeforeItsRowWasSa
 TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);
-        const auto memo = this->memo(u"a.m4a"_qs, u"a"_qs);
+        const auto memo = this->memo(u"a.m4a"_s, u"a"_s);
         ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
         drain();
         bool isRenamed = false;
         const auto viewer = std::make_shared<Viewer>(memo->currentURL(), [&] {
             if (!std::exchange(isRenamed, true))
-                EXPECT_TRUE(QFile::rename(MemoFolders::absoluteFilePathFor(u"a.m4a"_qs),
-                    MemoFolders::absoluteFilePathFor(u"b.m4a"_qs)));
+                EXPECT_TRUE(QFile::rename(MemoFolders::absoluteFilePathFor(u"a.m4a"_s),
+                    MemoFolders::absoluteFilePathFor(u"b.m4a"_s)));
         });
         FileCoordinator::addPresenter(viewer);
         if (isDeleted)
             list->eraseAndRemoveRecording(memo);
         else
             memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, true),
-                {.format = u"wav"_qs, .recordingOwnsFiles = true});
+                {.format = u"wav"_s, .recordingOwnsFiles = true});
         drain();
         FileCoordinator::removePresenter(viewer.get());
         EXPECT_TRUE(isRenamed);
         EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files),
-            isDeleted ? QStringList() : QStringList{u"a.wav"_qs});
+            isDeleted ? QStringList() : QStringList{u"a.wav"_s});
     }
 }
 
 TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
     memo->setStar(1);
     ASSERT_TRUE(memo->commitSynchronously(true));
     const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
-    ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"New"_qs}, {u"star"_qs, u"many"_qs}, {u"volume"_qs, 1e300},
-        {u"volumeBoostPosition"_qs, 1e300}, {u"tags"_qs, QVariantList{u"x"_qs, u"y"_qs}}}));
+    ASSERT_TRUE(file->saveMetadata({{u"title"_s, u"New"_s}, {u"star"_s, u"many"_s}, {u"volume"_s, 1e300},
+        {u"volumeBoostPosition"_s, 1e300}, {u"tags"_s, QVariantList{u"x"_s, u"y"_s}}}));
     const Date known = *memo->fileModificationDateWhenHydrated();
     bool isRead = true;
     const auto note = [&](bool answer, const Error &error) {
@@ -386,9 +385,9 @@ TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     EXPECT_FALSE(isRead);
     memo->hydrateFromCurrentURLIfNeededForFileModificationDate(known.addingSeconds(1), note);
     EXPECT_TRUE(isRead);
-    EXPECT_EQ(memo->title(), u"New"_qs);
+    EXPECT_EQ(memo->title(), u"New"_s);
     EXPECT_EQ(memo->star(), 1);
-    EXPECT_EQ(memo->tags(), TagList::stringFromTags({u"x"_qs, u"y"_qs}));
+    EXPECT_EQ(memo->tags(), TagList::stringFromTags({u"x"_s, u"y"_s}));
     EXPECT_TRUE(memo->isDatabaseDirty());
     // Dismissed on another device.
     memo->setReminderDate(Date::now().addingSeconds(-10));
@@ -397,7 +396,7 @@ TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
         return NotificationManager::sharedManager()->dueReminderIdentifiers().contains(memo->uid());
     };
     EXPECT_TRUE(isDue());
-    ASSERT_TRUE(file->saveMetadata({{u"reminderActive"_qs, false}}));
+    ASSERT_TRUE(file->saveMetadata({{u"reminderActive"_s, false}}));
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
     EXPECT_FALSE(isDue());
     // Nor does a save of one's own hide what others have changed before.
@@ -412,38 +411,38 @@ TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     Error error;
     EXPECT_FALSE(memo->hydrateFromCurrentURLAndReturnError(&error));
     EXPECT_TRUE(error.isNoSuchFile());
-    EXPECT_EQ(memo->title(), u"New"_qs);
+    EXPECT_EQ(memo->title(), u"New"_s);
 }
 
 TEST_F(RecordingCommitTest, KeepsATitleOfAProgramThatDropsTheRest) {
-    const auto memo = this->memo(u"a.m4a"_qs, u"Ours"_qs);
+    const auto memo = this->memo(u"a.m4a"_s, u"Ours"_s);
     ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
-    memo->setTags(u"\"tag\""_qs);
+    memo->setTags(u"\"tag\""_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
     const auto file = MP4File::fileForUpdatingURL(memo->currentURL());
-    file->setMetadata({{u"@nam"_qs, MP4MetadataItem::itunesKeySpace, u"Theirs"_qs}});
+    file->setMetadata({{u"@nam"_s, MP4MetadataItem::itunesKeySpace, u"Theirs"_s}});
     ASSERT_TRUE(file->close());
     memo->setStar(3);
     ASSERT_TRUE(memo->commitSynchronously(true));
     const auto again = read(memo->currentURL());
-    EXPECT_EQ(again->title(), u"Theirs"_qs);
-    EXPECT_EQ(again->tags(), u"\"tag\""_qs);
+    EXPECT_EQ(again->title(), u"Theirs"_s);
+    EXPECT_EQ(again->tags(), u"\"tag\""_s);
     EXPECT_EQ(again->star(), 3);
     EXPECT_EQ(again->uid(), memo->uid());
 }
 
 TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
-    const auto other = memo(u"other.m4a"_qs);
-    const auto memo = this->memo(u"a.m4a"_qs);
+    const auto other = memo(u"other.m4a"_s);
+    const auto memo = this->memo(u"a.m4a"_s);
     ASSERT_TRUE(other->commitSynchronously(true) && memo->commitSynchronously(true));
-    const Url part = file(u"part.m4a"_qs), foreign = Url::fromFilePath(sound, false);
-    const Url elsewhere = Url::fromFilePath(u"/gone/part.m4a"_qs, false);
+    const Url part = file(u"part.m4a"_s), foreign = Url::fromFilePath(sound, false);
+    const Url elsewhere = Url::fromFilePath(u"/gone/part.m4a"_s, false);
     ASSERT_TRUE(
         RecordingFile::recordingFileWithURL(memo->currentURL())
-            ->saveMetadata({{u"uid"_qs, other->uid()},
-                {u"sourceFileDescriptions"_qs, EditList{segment(memo->currentURL(), 0.5), segment(foreign, 1),
-                                                   segment(other->currentURL(), 1), segment(elsewhere, 0.25)}
-                                                   .toStored({})}}));
+            ->saveMetadata({{u"uid"_s, other->uid()},
+                {u"sourceFileDescriptions"_s, EditList{segment(memo->currentURL(), 0.5), segment(foreign, 1),
+                                                  segment(other->currentURL(), 1), segment(elsewhere, 0.25)}
+                                                  .toStored({})}}));
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
     EXPECT_EQ(memo->soundParts(), (QList{segment(memo->currentURL(), 0.5), segment(part, 0.25)}));
     EXPECT_NEAR(memo->duration(), 0.75, 0.001);
@@ -458,21 +457,21 @@ TEST_F(RecordingCommitTest, AFilesEditListCantTakeInOtherFiles) {
 }
 
 TEST_F(RecordingCommitTest, EverythingComesBackWithoutTheDatabase) {
-    const auto memo = this->memo(u"a.m4a"_qs, u"Übung"_qs), edited = this->memo(u"b.m4a"_qs);
-    const Url part = file(u"part.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s, u"Übung"_s), edited = this->memo(u"b.m4a"_s);
+    const Url part = file(u"part.m4a"_s);
     QBuffer picture;
     ASSERT_TRUE(picture.open(QBuffer::WriteOnly) && QImage(8, 8, QImage::Format_RGB32).save(&picture, "JPG"));
     memo->setStar(2);
-    memo->setTags(TagList::stringFromTags({u"work"_qs}));
+    memo->setTags(TagList::stringFromTags({u"work"_s}));
     memo->setReminderDate(Date::now().addingSeconds(10000));
     memo->setBookmarks(
-        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_qs, picture.data())}));
-    memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_qs}}));
+        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_s, picture.data())}));
+    memo->setTranscription(SVTranscription({{0, 0.5, u"spoken"_s}}));
     edited->setSourceFileDescriptions({segment(edited->currentURL(), 0.5), segment(part, 0.25)});
     ASSERT_TRUE(memo->commitSynchronously(true) && edited->commitSynchronously(true));
     const QVariantMap expected[] = {memo->infoDictionary(), edited->infoDictionary()};
 
-    const QString fresh = folder.filePath(u"fresh.sql"_qs);
+    const QString fresh = folder.filePath(u"fresh.sql"_s);
     for (int start = 0; start < 2; ++start) {
         const auto next = make<RecordingListWithDBStorage>(fresh);
         const auto scan = next->updateAndAddRecordingsForReferenceLocations();
@@ -480,7 +479,7 @@ TEST_F(RecordingCommitTest, EverythingComesBackWithoutTheDatabase) {
         drain();
         EXPECT_EQ(next->count(), 2) << start;
         for (const QVariantMap &information : expected) {
-            const auto again = next->recordingForUid(information.value(u"uid"_qs).toString());
+            const auto again = next->recordingForUid(information.value(u"uid"_s).toString());
             ASSERT_TRUE(again);
             for (const QString &key : information.keys())
                 if (key != u"date")
@@ -492,38 +491,37 @@ TEST_F(RecordingCommitTest, EverythingComesBackWithoutTheDatabase) {
         again->transcription();
         drain();
         ASSERT_EQ(again->bookmarks()->count(), 1);
-        EXPECT_EQ(again->bookmarks()->bookmarks()[0]->text(), u"Here"_qs);
+        EXPECT_EQ(again->bookmarks()->bookmarks()[0]->text(), u"Here"_s);
         EXPECT_EQ(again->bookmarks()->bookmarks()[0]->imageData(), picture.data());
-        EXPECT_EQ(again->transcription().formattedString(), u"spoken"_qs);
-        for (const QString &text : {u"HERE"_qs, u"Spoken"_qs})
+        EXPECT_EQ(again->transcription().formattedString(), u"spoken"_s);
+        for (const QString &text : {u"HERE"_s, u"Spoken"_s})
             EXPECT_EQ(next->recordingUIDsContainingText(text, KTNSProgress::progress()), QSet{memo->uid()});
         next->closeDatabase();
     }
 }
 
 TEST_F(RecordingCommitTest, ADeletedMemosFileGoesUnderWhateverNameItHas) {
-    const auto renamed = this->memo(u"a.m4a"_qs), held = this->memo(u"b.m4a"_qs);
+    const auto renamed = this->memo(u"a.m4a"_s), held = this->memo(u"b.m4a"_s);
     ASSERT_TRUE(renamed->commitSynchronously(true) && held->commitSynchronously(true));
-    renamed->setTitle(u"Another"_qs);
+    renamed->setTitle(u"Another"_s);
     auto hold = held->fileLock()->take();
     list->eraseAndRemoveRecordings({renamed, held});
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !held->database(); }, 60));
-    const Url moved = MemoFolders::localReferenceURL().appendingPathComponent(u"moved.m4a"_qs);
+    const Url moved = MemoFolders::localReferenceURL().appendingPathComponent(u"moved.m4a"_s);
     ASSERT_TRUE(QFile::rename(held->currentURL().path(), moved.path()));
-    held->setFileName(u"moved.m4a"_qs, false);
+    held->setFileName(u"moved.m4a"_s, false);
     hold.reset();
     drain();
-    EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList({u"*.m4a"_qs}), QStringList());
+    EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList({u"*.m4a"_s}), QStringList());
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
 TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
-    const auto memo = this->memo(u"a.m4a"_qs), other = this->memo(u"b.m4a"_qs),
-               third = this->memo(u"c.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s), other = this->memo(u"b.m4a"_s), third = this->memo(u"c.m4a"_s);
     for (const auto &each : {memo, other, third})
         ASSERT_TRUE(each->commitSynchronously(true));
     execute(
-        u"CREATE TRIGGER keep BEFORE DELETE ON recordings WHEN old.pk!=%1 BEGIN SELECT RAISE(ABORT,''); END"_qs
+        u"CREATE TRIGGER keep BEFORE DELETE ON recordings WHEN old.pk!=%1 BEGIN SELECT RAISE(ABORT,''); END"_s
             .arg(third->primaryKey()));
     QList<Recording::Pointer> remaining;
     const auto completion = [&](const auto &recordings) { remaining += recordings; };
@@ -534,7 +532,7 @@ TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
     EXPECT_THAT(list->arrayCopy(), testing::UnorderedElementsAre(memo, other));
     for (const auto &each : {memo, other})
         EXPECT_TRUE(!each->isDeleted() && KT_fileExistsAtURL(each->currentURL()));
-    execute(u"DROP TRIGGER keep"_qs);
+    execute(u"DROP TRIGGER keep"_s);
     list->eraseAndRemoveRecordings({memo, other}, completion);
     drain();
     EXPECT_EQ(remaining.size(), 2);
@@ -542,13 +540,13 @@ TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
 }
 
 TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
-    const auto memo = this->memo(u"a.m4a"_qs), replaced = this->memo(u"b.m4a"_qs);
+    const auto memo = this->memo(u"a.m4a"_s), replaced = this->memo(u"b.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true) && replaced->commitSynchronously(true));
     for (const auto &each : {memo, replaced})
         ASSERT_TRUE(
             each->database()->removeRow(each->primaryKey(), {{each->currentURL().path(), each->uid()}}));
     const Url taken = replaced->currentURL();
-    ASSERT_TRUE(RecordingFile::recordingFileWithURL(taken)->saveMetadata({{u"uid"_qs, u"another"_qs}}));
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(taken)->saveMetadata({{u"uid"_s, u"another"_s}}));
     const auto next = make<RecordingListWithDBStorage>(path);
     drain();
     EXPECT_TRUE(next->isEmpty());
@@ -559,7 +557,7 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
 
 TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
     const auto lifecycle = AppLifecycle::shared();
-    const QList memos{this->memo(u"quitting 1.m4a"_qs), this->memo(u"quitting 2.m4a"_qs)};
+    const QList memos{this->memo(u"quitting 1.m4a"_s), this->memo(u"quitting 2.m4a"_s)};
     memos[0]->setLastPosition(0.25);
     for (const auto &memo : memos)
         ASSERT_TRUE(memo->commitSynchronously(true));
@@ -584,7 +582,7 @@ TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
 }
 
 TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
-    const auto memo = this->memo(u"a.wav"_qs);
+    const auto memo = this->memo(u"a.wav"_s);
     const QString path = memo->currentURL().path();
     saveSound(path, tone({44100, 1}, 1, 440));
     QFile wav(path);
@@ -604,7 +602,7 @@ TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
 
 // The download may go on later, which needs what is there.
 TEST_F(RecordingCommitTest, LeavesAHalfDownloadedFileAloneAndThenKeepsItInTheTrash) {
-    const auto memo = this->memo(u"Half.m4a"_qs);
+    const auto memo = this->memo(u"Half.m4a"_s);
     const QString path = memo->currentURL().path();
     saveSound(path, tone({44100, 1}, 20, 440));
     ASSERT_TRUE(QFile::resize(path, QFileInfo(path).size() / 2));
@@ -619,7 +617,7 @@ TEST_F(RecordingCommitTest, LeavesAHalfDownloadedFileAloneAndThenKeepsItInTheTra
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 60));
     EXPECT_NEAR(memo->duration(), 10, 1);
     const Url trashed =
-        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Half.m4a"_qs);
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Half.m4a"_s);
     EXPECT_EQ(FileManager::defaultManager().contentsOfFile(trashed.path()), half);
     EXPECT_EQ(KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(trashed).path(), path);
 }
@@ -628,7 +626,7 @@ TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
     constexpr int threadCount = 4, memosEach = 50;
     QList<Recording::Pointer> memos;
     for (int i = 0; i < threadCount * memosEach; ++i)
-        memos.append(memo(u"%1.m4a"_qs.arg(i)));
+        memos.append(memo(u"%1.m4a"_s.arg(i)));
     auto hold = memos[70]->fileLock()->take();
     std::vector<std::thread> threads;
     for (int number = 0; number < threadCount; ++number)
@@ -637,8 +635,8 @@ TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
             for (int i = 0; i < 2 * memosEach; ++i) {
                 const auto &memo = memos[(number * memosEach + i) % memos.size()];
                 memo->setStar(number + 1);
-                memo->setTags(u"%1"_qs.arg(i));
-                memo->setTitle(u"Memo %1"_qs.arg(number));
+                memo->setTags(u"%1"_s.arg(i));
+                memo->setTitle(u"Memo %1"_s.arg(number));
                 memo->commit();
             }
         });
@@ -670,10 +668,10 @@ TEST_F(RecordingCommitTest, BookmarksOutlastAFileThatIsHeldAtTheEnd) {
     };
     for (const bool isOpenElsewhere : {true, false}) {
         SCOPED_TRACE(isOpenElsewhere);
-        const auto memo = this->memo(u"a.m4a"_qs);
-        memo->setBookmarks(listOf(0.3, u"removed here"_qs));
+        const auto memo = this->memo(u"a.m4a"_s);
+        memo->setBookmarks(listOf(0.3, u"removed here"_s));
         ASSERT_TRUE(memo->commitSynchronously(true));
-        memo->setBookmarks(listOf(0.5, u"here"_qs));
+        memo->setBookmarks(listOf(0.5, u"here"_s));
         {
             QFile elsewhere(memo->currentURL().path());
             MemoFileLock::Hold hold;
@@ -690,14 +688,14 @@ TEST_F(RecordingCommitTest, BookmarksOutlastAFileThatIsHeldAtTheEnd) {
         // What others add before the next start stays, too.
         const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
         const auto theirs = file->loadBookmarksAndReturnError();
-        theirs->addObject(variantOf(Bookmark::bookmarkWithPosition(0.8, u"theirs"_qs)));
+        theirs->addObject(variantOf(Bookmark::bookmarkWithPosition(0.8, u"theirs"_s)));
         ASSERT_TRUE(file->saveBookmarks(*theirs));
         next->updateAndAddRecordingsForReferenceLocations();
         drain();
         const auto saved = read(memo->currentURL())->bookmarks()->bookmarks();
         ASSERT_EQ(saved.size(), 2);
-        EXPECT_EQ(saved[0]->text(), u"here"_qs);
-        EXPECT_EQ(saved[1]->text(), u"theirs"_qs);
+        EXPECT_EQ(saved[0]->text(), u"here"_s);
+        EXPECT_EQ(saved[1]->text(), u"theirs"_s);
         list->eraseAndRemoveRecording(memo);
         drain();
     }

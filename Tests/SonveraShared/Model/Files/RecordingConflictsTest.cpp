@@ -24,12 +24,11 @@ protected:
     void SetUp() override {
         saveSound(sound, tone({44100, 1}, 1, 440));
         list->setUseiCloud(true);
-        memo->setTitle(u"Memo"_qs);
-        EXPECT_TRUE(QFile::copy(sound, cloud->documentsURL().path() + u"/Memo.m4a"_qs));
-        memo->setFileName(u"Memo.m4a"_qs, true);
+        memo->setTitle(u"Memo"_s);
+        EXPECT_TRUE(QFile::copy(sound, cloud->documentsURL().path() + u"/Memo.m4a"_s));
+        memo->setFileName(u"Memo.m4a"_s, true);
         memo->recalculateFileInfoData();
-        memo->setBookmarks(
-            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.2, u"here"_qs)}));
+        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.2, u"here"_s)}));
         EXPECT_TRUE(memo->commitSynchronously(true));
     }
     void TearDown() override {
@@ -47,11 +46,11 @@ protected:
     }
     /// What another device has saved at the same time.
     void saveVersion(const QString &soundFile, const QString &bookmark) const {
-        const QString path = folder.filePath(u"version.m4a"_qs);
+        const QString path = folder.filePath(u"version.m4a"_s);
         QFile::remove(path);
         EXPECT_TRUE(QFile::copy(soundFile, path));
         const auto file = RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false));
-        EXPECT_TRUE(file->saveMetadata({{u"title"_qs, u"Memo"_qs}, {u"uid"_qs, memo->uid()}}));
+        EXPECT_TRUE(file->saveMetadata({{u"title"_s, u"Memo"_s}, {u"uid"_s, memo->uid()}}));
         EXPECT_TRUE(file->saveBookmarks(
             *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, bookmark)})));
         QFile version(path);
@@ -61,21 +60,21 @@ protected:
 
     const CloudForTest cloud;
     const QTemporaryDir folder;
-    const QString sound = folder.filePath(u"sound.m4a"_qs);
+    const QString sound = folder.filePath(u"sound.m4a"_s);
     const RecordingListWithDBStorage::Pointer list =
-        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_qs));
+        make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
     const Recording::Pointer memo = list->addRecording();
 };
 
 } // namespace
 
 TEST_F(RecordingConflictsTest, VersionsOfOneSoundBecomeOneMemoAndOthersSeveral) {
-    const QString longer = folder.filePath(u"longer.m4a"_qs), other = folder.filePath(u"other.m4a"_qs);
+    const QString longer = folder.filePath(u"longer.m4a"_s), other = folder.filePath(u"other.m4a"_s);
     saveSound(longer, tone({44100, 1}, 2, 440));
     saveSound(other, tone({44100, 1}, 1, 300));
-    saveVersion(sound, u"there"_qs);
-    saveVersion(longer, u"x"_qs);
-    saveVersion(other, u"x"_qs);
+    saveVersion(sound, u"there"_s);
+    saveVersion(longer, u"x"_s);
+    saveVersion(other, u"x"_s);
     memo->checkForConflicts();
     drain();
     EXPECT_EQ(memo->bookmarks()->count(), 2);
@@ -85,10 +84,10 @@ TEST_F(RecordingConflictsTest, VersionsOfOneSoundBecomeOneMemoAndOthersSeveral) 
 }
 
 TEST_F(RecordingConflictsTest, AVersionThatCantBeTakenOverStays) {
-    const QString longer = folder.filePath(u"longer.m4a"_qs);
+    const QString longer = folder.filePath(u"longer.m4a"_s);
     saveSound(longer, tone({44100, 1}, 2, 440));
     for (const QString &version : {longer, sound}) {
-        saveVersion(version, u"there"_qs);
+        saveVersion(version, u"there"_s);
         const QStringList before = QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files);
         {
             const FailingFileWrites full(1);
@@ -107,14 +106,14 @@ TEST_F(RecordingConflictsTest, AVersionThatCantBeTakenOverStays) {
 }
 
 TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
-    memo->setTags(u"\"tag\""_qs);
+    memo->setTags(u"\"tag\""_s);
     memo->setReminderDate(Date::now().addingSeconds(1000));
     ASSERT_TRUE(memo->commitSynchronously(true));
     const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
-    ASSERT_TRUE(file->saveMetadata({{u"title"_qs, u"Theirs"_qs}, {u"star"_qs, 2}, {u"tags"_qs, nullValue()},
-        {u"reminderDate"_qs, nullValue()}}));
+    ASSERT_TRUE(file->saveMetadata({{u"title"_s, u"Theirs"_s}, {u"star"_s, 2}, {u"tags"_s, nullValue()},
+        {u"reminderDate"_s, nullValue()}}));
     ASSERT_TRUE(file->saveBookmarks(
-        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, u"theirs"_qs)})));
+        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, u"theirs"_s)})));
     QFile touched(memo->currentURL().path());
     ASSERT_TRUE(touched.open(QFile::ReadWrite) &&
                 touched.setFileTime(QDateTime::currentDateTime().addSecs(5), QFile::FileModificationTime));
@@ -122,21 +121,21 @@ TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
     memo->bookmarks()->addBookmarkAtPosition(0.8);
     MemoWork::fileOperationQueue()->async([this] { memo->presentedItemDidChange(); });
     drain();
-    EXPECT_EQ(memo->title(), u"Theirs"_qs);
+    EXPECT_EQ(memo->title(), u"Theirs"_s);
     EXPECT_EQ(memo->star(), 2);
     EXPECT_TRUE(memo->tags().isEmpty() && !memo->reminderDate());
     EXPECT_GE(memo->bookmarks()->count(), 2);
 }
 
 TEST_F(RecordingConflictsTest, FollowsAMove) {
-    memo->presentedItemDidMove(cloud->documentsURL().appendingPathComponent(u"New.m4a"_qs));
-    EXPECT_EQ(memo->fileName(), u"New.m4a"_qs);
+    memo->presentedItemDidMove(cloud->documentsURL().appendingPathComponent(u"New.m4a"_s));
+    EXPECT_EQ(memo->fileName(), u"New.m4a"_s);
     EXPECT_TRUE(memo->isCurrentURLUbiquitous());
-    const Url trash = cloud->documentsURL().appendingPathComponent(u".Trash"_qs, true);
+    const Url trash = cloud->documentsURL().appendingPathComponent(u".Trash"_s, true);
     cloud->signIn({});
-    memo->presentedItemDidMove(trash.appendingPathComponent(u"New.m4a"_qs));
+    memo->presentedItemDidMove(trash.appendingPathComponent(u"New.m4a"_s));
     EXPECT_EQ(list->count(), 1);
-    cloud->signIn(u"somebody"_qs);
-    memo->presentedItemDidMove(trash.appendingPathComponent(u"New.m4a"_qs));
+    cloud->signIn(u"somebody"_s);
+    memo->presentedItemDidMove(trash.appendingPathComponent(u"New.m4a"_s));
     EXPECT_EQ(list->count(), 0);
 }

@@ -19,7 +19,7 @@ protected:
         memo->setCurrentURL(url);
     }
     const QTemporaryDir folder;
-    const Url url = Url::fromFilePath(folder.filePath(u"a.m4a"_qs), false);
+    const Url url = Url::fromFilePath(folder.filePath(u"a.m4a"_s), false);
     const Recording::Pointer memo = make<Recording>();
 };
 
