@@ -7,11 +7,11 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Linux/UserNotifications.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SessionBus.h"
 #include "Tests/Support/WatchPair.h"
 
 #include <QGuiApplication>
 #include <QJsonDocument>
-#include <QProcess>
 
 #include <gmock/gmock.h>
 
@@ -21,19 +21,15 @@ using Center = KTMPSharedNowPlayingInfoCenter;
 class KTNSSharedObjectSyncLocalTest : public testing::Test {
 protected:
     static void SetUpTestSuite() {
-        bus.start("dbus-daemon", {"--session", "--nofork", "--print-address"});
-        ASSERT_TRUE(bus.waitForReadyRead(-1)) << "dbus-daemon is missing";
-        qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
+        bus = std::make_unique<SessionBus>();
+        ASSERT_FALSE(bus->address().isEmpty()) << "dbus-daemon is missing";
         static int argc = 1;
         static char name[] = "test", *argv[] = {name, nullptr};
         static QGuiApplication application(argc, argv);
         registerWatchClasses();
     }
-    static void TearDownTestSuite() {
-        bus.kill();
-        bus.waitForFinished(-1);
-    }
-    static inline QProcess bus;
+    static void TearDownTestSuite() { bus.reset(); }
+    static inline std::unique_ptr<SessionBus> bus;
 
     // Of its own, since former managers may still send.
     const QString group = QString("group.") + testing::UnitTest::GetInstance()->current_test_info()->name();
