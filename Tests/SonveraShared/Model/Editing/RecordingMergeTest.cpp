@@ -31,6 +31,8 @@ class RecordingMergeTest : public testing::Test {
 protected:
     void SetUp() override {
         saveSound(sound, tone({44100, 1}, 1, 440));
+        // Else the list does it when it first looks for new files, which may be in the middle of a test.
+        ASSERT_TRUE(MemoFolders::claimLocalFolder());
         UserAlert::presenter() = [this](const UserAlert &alert) { alerts.append(alert); };
     }
     void TearDown() override {
@@ -58,7 +60,11 @@ protected:
         EXPECT_TRUE(memo->commitSynchronously(true));
     }
     static QStringList files() {
-        return QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+        QStringList names =
+            QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files | QDir::Hidden, QDir::Name);
+        // The folder's own mark.
+        names.removeOne(u".Sonvera"_s);
+        return names;
     }
     static QVariantMap metadataOf(const QString &name) {
         return RecordingFile::recordingFileWithURL(
