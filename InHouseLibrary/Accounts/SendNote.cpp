@@ -12,15 +12,21 @@
 #include <QFile>
 
 namespace {
-/// Where the note shows the file; null when it can't be read.
-QString tagFor(const Url &file, Error *error) {
+/// What notes know a file by; null when it can't be read.
+QByteArray hashOf(const Url &file) {
     QFile contents(file.path());
     QCryptographicHash hash(QCryptographicHash::Md5);
-    if (!contents.open(QFile::ReadOnly) || !hash.addData(&contents)) {
+    return contents.open(QFile::ReadOnly) && hash.addData(&contents) ? hash.result() : QByteArray();
+}
+
+/// Where the note shows the file; null when it can't be read.
+QString tagFor(const Url &file, Error *error) {
+    const QByteArray hash = hashOf(file);
+    if (hash.isNull()) {
         fail(error, Error::cocoa(CocoaError::FileReadUnknown, file.path()));
         return {};
     }
-    return format("<en-media hash=\"%@\" type=\"%@\"/><br/>", QString::fromLatin1(hash.result().toHex()),
+    return format("<en-media hash=\"%@\" type=\"%@\"/><br/>", QString::fromLatin1(hash.toHex()),
         mimeTypeOfResource(file.lastPathComponent()));
 }
 
@@ -105,6 +111,30 @@ Url findOrMakeNote(KTNSFileManager &store, const KTACAccount::Pointer &account, 
     return note.contents.isEmpty() ? notebook : makeNote(*notes, notebook, note, progress, error);
 }
 } // namespace
+
+EarlierNote lookAtEarlierNote(
+    KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note) {
+    // Its identifier finds it in whatever notebook.
+    EarlierNote earlier = {KT_URLReplacingPath(account->serviceURL(), {})
+                               .appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true)
+                               .appendingPathComponent(note.identifier, true)};
+    const auto present = store.contentsOfDirectoryAtURL(earlier.url);
+    if (!present)
+        return {};
+    QByteArrayList missing;
+    for (const SendItem::Contents &one : note.contents)
+        for (const SendItem::File &file : one.files)
+            missing << hashOf(file.url);
+    for (const QString &file : *present) {
+        const MappedFile there = store.contentsAtURL(earlier.url.appendingPathComponent(file));
+        if (there.isNull())
+            return {};
+        if (!missing.removeOne(QCryptographicHash::hash(there.view(), QCryptographicHash::Md5)))
+            earlier.hasOtherFiles = true;
+    }
+    earlier.hasAllFiles = missing.isEmpty();
+    return earlier;
+}
 
 Url folderOfNote(KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note,
     const KTNSProgress::Pointer &progress, Error *error) {

@@ -14,6 +14,17 @@ struct SentNote {
     QList<SendItem::Contents> contents;
 };
 
+/// What an earlier run has got into the note that it has made.
+struct EarlierNote {
+    /// Null when there is none, or the service can't tell what is in it.
+    Url url;
+    /// Every file that is to be sent, byte for byte.
+    bool hasAllFiles = false;
+    bool hasOtherFiles = false;
+};
+EarlierNote lookAtEarlierNote(
+    KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note);
+
 /// The folder into which the files are then to be sent: a new note, which shows them, or the earlier one if
 /// it is still there. An account that names a note itself gets no further one. Null on failure. The progress
 /// is always ended.

@@ -11,6 +11,7 @@
 #include "Platform/Files/FileCoordinator.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Optional/EDAMNoteStore.h"
 
 namespace {
 KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &parent, quint64 size) {
@@ -23,6 +24,11 @@ KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &
 
 Error incompleteError() {
     return Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Send-Incomplete"_s));
+}
+
+/// Whether a note service may still do what it was asked for.
+bool isUnanswered(const Error &error) {
+    return error.underlying().is(EDAMErrorDomain, EDAMError::NoAnswer);
 }
 
 enum class Likeness { Same, Beginning, Other };
@@ -127,8 +133,12 @@ void SendRun::makeNote() {
         note.contents << all[i];
         note.text += m_request.items[i]->descriptionAsHTML();
     }
+    const Url replaced = leaveUnfinishedNote(note);
+    // What keeps all further files from being sent.
     Error error;
     m_note = folderOf(note, &error);
+    if (m_note)
+        error = {};
     note = {};
     const bool isThere = m_note.pathComponents().size() > 2;
     for (const auto &item : m_request.items)
@@ -136,9 +146,12 @@ void SendRun::makeNote() {
             item->willJoinNote(m_note.lastPathComponent());
     QList<std::optional<QStringList>> arrived;
     for (qsizetype i = 0; i < waiting.size(); ++i) {
-        if (!m_note && !errors[i])
+        if (!errors[i])
             errors[i] = error;
         const bool hasArrived = !errors[i] && sendContents(i, all[i], &errors[i]);
+        // Done late, that change would take the later files out again.
+        if (!hasArrived && isUnanswered(errors[i]))
+            error = errors[i];
         arrived << (hasArrived ? std::optional(m_arrived) : std::nullopt);
         m_arrived.clear();
         all[i] = {};
@@ -148,12 +161,25 @@ void SendRun::makeNote() {
     // Whoever changes a note sends the list of all its files, and may not have known the last ones.
     const auto present = isEmpty ? std::nullopt : filesInNote();
     const auto isKept = [&](const QString &file) { return !present || present->contains(file); };
-    for (qsizetype i = 0; i < waiting.size(); ++i) {
-        const bool areKept = arrived[i] && std::all_of(arrived[i]->begin(), arrived[i]->end(), isKept);
-        end(i, waiting[i], areKept, arrived[i] ? incompleteError() : errors[i]);
-    }
+    const auto areKept = [&](const auto &files) { return files && std::ranges::all_of(*files, isKept); };
+    if (replaced && std::ranges::all_of(arrived, areKept))
+        removeNote(replaced);
+    for (qsizetype i = 0; i < waiting.size(); ++i)
+        end(i, waiting[i], areKept(arrived[i]), arrived[i] ? incompleteError() : errors[i]);
     if (isThere && isEmpty)
         removeEmptyNote();
+}
+
+Url SendRun::leaveUnfinishedNote(SentNote &note) const {
+    if (note.identifier.isEmpty() || !hasNotesOfItsOwn(m_account))
+        return {};
+    const auto store = m_account->accountType()->fileManagerForAccount(m_account);
+    const EarlierNote earlier = store ? lookAtEarlierNote(*store, m_account, note) : EarlierNote();
+    if (earlier.hasAllFiles)
+        return {};
+    // The service may yet carry out that run's last request, whose list of files would replace ours.
+    note.identifier.clear();
+    return earlier.hasOtherFiles ? Url() : earlier.url;
 }
 
 std::optional<QStringList> SendRun::filesInNote() const {
@@ -165,10 +191,13 @@ void SendRun::removeEmptyNote() const {
     const bool isNew = m_note.lastPathComponent() != m_request.note && hasNotesOfItsOwn(m_account);
     // The next start goes on with it.
     const bool isCutOff = AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
-    const auto store =
-        isNew && !isCutOff ? m_account->accountType()->fileManagerForAccount(m_account) : nullptr;
-    if (store)
-        store->removeItemAtURL(noteURL());
+    if (isNew && !isCutOff)
+        removeNote(noteURL());
+}
+
+void SendRun::removeNote(const Url &url) const {
+    if (const auto store = m_account->accountType()->fileManagerForAccount(m_account))
+        store->removeItemAtURL(url);
 }
 
 Url SendRun::folderOf(const SentNote &note, Error *error) {

@@ -37,10 +37,14 @@ private:
     void end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error);
     /// The files then become parts of it.
     void makeNote();
+    /// Lets the note be a new one, unless that of an earlier run has all of it. Answers the earlier one if
+    /// nobody needs it once the new one is complete.
+    Url leaveUnfinishedNote(SentNote &note) const;
     /// Null on failure.
     Url folderOf(const SentNote &note, Error *error);
     /// Removes a note that was made for what then didn't come.
     void removeEmptyNote() const;
+    void removeNote(const Url &url) const;
     /// Their identifiers; nothing when the service can't tell.
     std::optional<QStringList> filesInNote() const;
     /// With the login of now.

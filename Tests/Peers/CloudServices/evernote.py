@@ -7,7 +7,8 @@ Unlike the REST services, it answers most refusals with status 200. The log of r
 "control" can have calls refused, whatever they ask for:
     POST /control/refuse    {"call": "createNote", "code": "QUOTA_REACHED", "times": 1}
                             with "seconds" and RATE_LIMIT_REACHED, they are to be made later; with "lost" instead of a
-                            code, they are done, but not answered
+                            code, they are done, but not answered; with "late", a change of a note isn't answered, and is
+                            done when {"overdue": true} is given
 """
 import copy, functools, hashlib, html.entities, os, pathlib, re, secrets, subprocess, sys, tempfile, time, types
 import unicodedata, urllib.parse, uuid, xml.etree.ElementTree
@@ -107,6 +108,7 @@ class Service:
         self.tokens = Tokens()
         self.questions = {}
         self.refusals = []
+        self.late = []
         self.notebooks, self.tags, self.notes = {}, {}, {}
         self.count = 0
 
@@ -182,13 +184,18 @@ class Service:
 
     def check(self, token):
         types = interface()[2]
+        if {"overdue": True} in self.refusals:
+            self.refusals.remove({"overdue": True})
+            while self.late:
+                self.update_note(self.late.pop(0))
+        self.is_late = False
         for one in self.refusals:
             if one["call"] == self.call:
                 one["times"] = one.get("times", 1) - 1
                 if one["times"] <= 0:
                     self.refusals.remove(one)
-                if "lost" in one:
-                    self.is_lost = True
+                if "lost" in one or "late" in one:
+                    self.is_lost, self.is_late = True, "late" in one
                     break
                 if "seconds" in one:
                     code = types.EDAMErrorCode._NAMES_TO_VALUES[one["code"]]
@@ -405,6 +412,9 @@ class Service:
 
     def updateNote(self, token, note):
         self.check(token)
+        return self.late.append(note) if self.is_late else self.update_note(note)
+
+    def update_note(self, note):
         present = self.find(self.notes, note.guid, "Note.guid")
         self.check_note(note)
         updated = changed(present, note, ("active", "deleted", "resources"))

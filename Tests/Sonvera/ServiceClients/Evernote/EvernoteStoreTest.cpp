@@ -292,8 +292,10 @@ public:
     Contents contents(const KTNSProgress::Pointer &, Error *) override { return m_contents; }
     bool isResumed() const override { return true; }
     void willJoinNote(const QString &identifier) override { note = identifier; }
+    void willSend(const QString &) override { beforeSending(); }
 
     QString note;
+    std::function<void()> beforeSending = [] {};
 
 private:
     Contents m_contents = {"Memo", {}, std::make_shared<int>()};
@@ -355,24 +357,58 @@ TEST_F(SendToEvernoteTest, MakesOneNoteThatShowsTheMemos) {
     }
 }
 
-TEST_F(SendToEvernoteTest, GoesOnInTheNoteThatAnEarlierRunHasMade) {
+TEST_F(SendToEvernoteTest, GoesOnWithWhatAnEarlierRunHasBegun) {
     account->setDisplayedPath("/Mémos & co/");
     account->setRealPath("/Mémos & co/");
     const auto item = make<Resumed>(folder.path());
     ASSERT_TRUE(send({item}));
-    const QString earlier = item->note;
-    const Url note = store->URLFindingGuidsInURL(at("Mémos & co/Memo/"), &error);
-    ASSERT_THAT(names(note), ElementsAre("Memo.m4a", "Memo.png"));
-    const QString second = store->directoryContentsAtURL(note).last();
-    EXPECT_TRUE(store->removeItemAtURL(note.appendingPathComponent(second), &error));
-    EXPECT_TRUE(send({item}, earlier));
-    EXPECT_THAT(names(note), ElementsAre("Memo.m4a", "Memo.png"));
-    EXPECT_THAT(names(at("Mémos & co/")), ElementsAre("Memo"));
+    QString earlier = item->note;
+    const auto note = [&] { return at("Mémos & co").appendingPathComponent(item->note, true); };
+    const auto removePicture = [&] {
+        const QString picture = store->directoryContentsAtURL(note()).last();
+        EXPECT_TRUE(store->removeItemAtURL(note().appendingPathComponent(picture), &error));
+    };
+    const auto expectNotes = [&](qsizetype count) {
+        EXPECT_TRUE(send({item}, earlier));
+        EXPECT_THAT(names(note()), ElementsAre("Memo.m4a", "Memo.png"));
+        EXPECT_EQ(names(at("Mémos & co/")).size(), count);
+        return std::exchange(earlier, item->note) == item->note;
+    };
+    EXPECT_TRUE(expectNotes(1)) << "all was there";
+    removePicture();
+    expectNotes(1);
+    EXPECT_TRUE(store->removeItemAtURL(note(), &error));
+    EXPECT_FALSE(expectNotes(1));
+    // What isn't sent again stays.
+    removePicture();
+    EXPECT_TRUE(create(note().appendingPathComponent("Other.m4a"), "other"));
+    expectNotes(2);
+}
 
-    EXPECT_TRUE(store->removeItemAtURL(note, &error));
-    EXPECT_TRUE(send({item}, earlier));
-    EXPECT_NE(item->note, earlier);
-    EXPECT_THAT(names(at("Mémos & co/Memo/")), ElementsAre("Memo.m4a", "Memo.png"));
+TEST_F(SendToEvernoteTest, LosesNothingToARequestOfAnEarlierRunThatIsDoneLate) {
+    const auto first = make<Resumed>(folder.path()), second = make<Resumed>(folder.path());
+    ASSERT_TRUE(send({first}));
+    server->control("refuse", {{"call", "updateNote"}, {"late", true}});
+    EXPECT_FALSE(create(at("~/" + first->note + "/Memo 2.m4a"), "sound.m4a"));
+    EXPECT_TRUE(send({first, second}, first->note));
+    server->control("refuse", {{"overdue", true}});
+    EXPECT_THAT(names(at("~/" + second->note + '/')),
+        ElementsAre("Memo.m4a", "Memo.png", "Memo 2.m4a", "Memo 2.png"));
+    EXPECT_THAT(names(at("~/")), ElementsAre("Memo"));
+}
+
+TEST_F(SendToEvernoteTest, AddsNothingToANoteWhoseLastChangeIsUnanswered) {
+    const auto first = make<Resumed>(folder.path()), second = make<Resumed>(folder.path()),
+               third = make<Resumed>(folder.path());
+    second->beforeSending = [&] { server->control("refuse", {{"call", "updateNote"}, {"late", true}}); };
+    const auto progresses = KTUISendSelectorViewController::send(
+        {.account = account, .items = {first, second, third}, .body = ""}, nullptr);
+    EXPECT_FALSE(end(progresses));
+    server->control("refuse", {{"overdue", true}});
+    EXPECT_THAT(names(at("~/" + first->note + '/')), ElementsAre("Memo.m4a", "Memo.png", "Memo 2.m4a"));
+    EXPECT_TRUE(progresses[0]->isComplete());
+    EXPECT_TRUE(progresses[1]->error());
+    EXPECT_TRUE(progresses[2]->error());
 }
 
 TEST_F(SendToEvernoteTest, GoesByTheNameWhereWhatWasChosenIsGone) {
@@ -394,15 +430,8 @@ TEST_F(SendToEvernoteTest, LeavesNoNoteWithoutMemos) {
 }
 
 TEST_F(SendToEvernoteTest, TellsOfFilesThatAnotherProgramHasDropped) {
-    /// Comes when the first one is there.
-    class Second : public Resumed {
-    public:
-        void willSend(const QString &) override { drop(); }
-        std::function<void()> drop;
-    };
-    const auto first = make<Resumed>(folder.path());
-    const auto second = make<Second>(folder.path());
-    second->drop = [&] {
+    const auto first = make<Resumed>(folder.path()), second = make<Resumed>(folder.path());
+    second->beforeSending = [&] {
         const Url note = at("~").appendingPathComponent(first->note, true);
         const QString file = store->directoryContentsAtURL(note).first();
         EXPECT_TRUE(store->removeItemAtURL(note.appendingPathComponent(file), &error));
