@@ -183,7 +183,12 @@ Url KTNSFileManagerWebDAV::doMoveItem(
 bool KTNSFileManagerWebDAV::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
     logger()->info("-------- Remove %@ --------", addressForLog(url));
     const Answer answer = send({.url = url, .method = u"DELETE"_s}, {200, 202, 204}, progress);
-    return !answer.error || fail(error, answer.error);
+    if (answer.error || answer.status != 200)
+        return !answer.error || fail(error, answer.error);
+    // So the login page of a network answers, too.
+    Error reason;
+    doFileExists(url, &reason, progress);
+    return reason.isNoSuchFile() || fail(error, reason ? reason : Error::url(UrlError::CannotParseResponse));
 }
 
 std::optional<QStringList> KTNSFileManagerWebDAV::doContentsOfDirectory(

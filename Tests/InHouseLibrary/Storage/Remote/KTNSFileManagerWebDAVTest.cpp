@@ -123,12 +123,17 @@ TEST(KTNSFileManagerWebDAVTest, TouchesNothingWhenItCantSeeWhatIsThere) {
 
 TEST(KTNSFileManagerWebDAVTest, TakesNoLoginPageForTheServer) {
     const QByteArray page = "200 OK\n<html><body>Welcome</body></html>";
-    PeculiarServer server({{"PROPFIND", page}, {"LOCK", page}, {"PUT", page}});
+    PeculiarServer server({{"PROPFIND", page}, {"LOCK", page}, {"PUT", page}, {"DELETE", page}});
     for (const QVariantMap &attributes : {QVariantMap(), QVariantMap{{KTNSFileVersion, 1}}}) {
         Error error;
         EXPECT_FALSE(exactManager()->createFileAtURL(server.url("/a"), MappedFile("x"), attributes, &error));
         EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::CannotParseResponse));
     }
+    Error error;
+    EXPECT_FALSE(exactManager()->removeItemAtURL(server.url("/a"), &error));
+    EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::CannotParseResponse));
+    // Some servers answer so, too.
+    EXPECT_TRUE(exactManager()->removeItemAtURL(PeculiarServer({{"DELETE", page}}).url("/a")));
 }
 
 TEST(KTNSFileManagerWebDAVTest, CopiesWithoutReplacing) {
