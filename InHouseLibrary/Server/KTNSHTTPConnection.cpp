@@ -11,7 +11,10 @@
 
 namespace {
 constexpr qsizetype longestHead = 64 * 1024;
-constexpr std::chrono::seconds patienceForHead(30);
+// There is room for only so many clients. One that was sent away between two requests just connects anew.
+constexpr std::chrono::seconds patienceForHead(30), patienceBetweenRequests(60);
+/// For the next bytes of a body, which a network drive sends as its user's program writes them.
+constexpr std::chrono::minutes patienceInBody(10);
 /// What fits into memory before anybody has looked at it.
 constexpr qsizetype longestFullBody = 1024 * 1024;
 /// Handlers get pieces of this size at least, apart from the first and the last one.
@@ -180,8 +183,10 @@ void KTNSHTTPConnection::serveBody(const KTNSHTTPRequest::Pointer &request) {
 bool KTNSHTTPConnection::readBody(const KTNSHTTPRequest::Pointer &request, qsizetype wanted) {
     QByteArray body = request->bodyData();
     request->setBodyData({});
+    // The body of a refused request is only in the way of the next one.
+    const std::chrono::seconds patience = request->isAnswered() ? patienceBetweenRequests : patienceInBody;
     while (body.size() < wanted && !request->isBodyComplete()) {
-        if (m_input.isEmpty() && !readMore(QDeadlineTimer::Forever))
+        if (m_input.isEmpty() && !readMore(QDeadlineTimer(patience)))
             return false;
         takeBody(request, body);
         if (m_isClosed)
@@ -216,9 +221,9 @@ void KTNSHTTPConnection::takeBody(const KTNSHTTPRequest::Pointer &request, QByte
 
 /// With the empty line at its end; null when none comes.
 QByteArray KTNSHTTPConnection::readHead() {
-    // Between two requests, a client may wait as long as it likes.
-    QDeadlineTimer deadline = m_hasServed && m_input.isEmpty() ? QDeadlineTimer(QDeadlineTimer::Forever)
-                                                               : QDeadlineTimer(patienceForHead);
+    if (m_hasServed && m_input.isEmpty() && !readMore(QDeadlineTimer(patienceBetweenRequests), true))
+        return {};
+    const QDeadlineTimer deadline(patienceForHead);
     for (qsizetype searched = 0;;) {
         // Some clients send an empty line behind a body.
         while (searched == 0 && (m_input.startsWith('\r') || m_input.startsWith('\n')))
@@ -235,19 +240,17 @@ QByteArray KTNSHTTPConnection::readHead() {
         searched = m_input.size();
         if (!readMore(deadline))
             return {};
-        if (deadline.isForever())
-            deadline = QDeadlineTimer(patienceForHead);
     }
     refuse(431);
     return {};
 }
 
-/// False when the client has gone, or is too slow.
-bool KTNSHTTPConnection::readMore(const QDeadlineTimer &deadline) {
+/// False when the client has gone, or is too slow, which is no failure of one that owes nothing.
+bool KTNSHTTPConnection::readMore(const QDeadlineTimer &deadline, bool isIdle) {
     std::array<char, 128 * 1024> buffer;
     Error error;
     const std::optional<size_t> size = m_socket->read(buffer.data(), buffer.size(), deadline, &error);
-    if (!size)
+    if (!size && !(isIdle && error.is(PosixErrorDomain, ETIMEDOUT)))
         closeWithError(error);
     if (!size || *size == 0)
         return false;

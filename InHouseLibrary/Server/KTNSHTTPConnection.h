@@ -27,7 +27,7 @@ public:
 };
 
 /// One client of the HTTP server. Its requests are handled in order, on a thread of its own: nothing is read
-/// while a handler is at work, so a fast client fills no memory.
+/// while a handler is at work, so a fast client fills no memory. One that stays silent is hung up on.
 class KTNSHTTPConnection : public Object {
 public:
     void init(
@@ -66,7 +66,7 @@ private:
     void serve();
     bool serveRequest();
     QByteArray readHead();
-    bool readMore(const QDeadlineTimer &deadline);
+    bool readMore(const QDeadlineTimer &deadline, bool isIdle = false);
     void serveBody(const KTNSHTTPRequest::Pointer &request);
     bool readBody(const KTNSHTTPRequest::Pointer &request, qsizetype wanted);
     void takeBody(const KTNSHTTPRequest::Pointer &request, QByteArray &body);

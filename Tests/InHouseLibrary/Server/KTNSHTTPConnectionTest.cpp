@@ -110,6 +110,51 @@ TEST(KTNSHTTPConnection, TellsTheClientToGoOnUnlessItsBodyIsRefused) {
     EXPECT_FALSE(refused.contains("/next"));
 }
 
+/// Says nothing after its bytes, and doesn't hang up.
+class SilentSocket : public MemorySocket {
+public:
+    SilentSocket(const QByteArray &bytes, QByteArray &answers, Semaphore &ended, QDeadlineTimer &deadline)
+        : MemorySocket({bytes}, answers, ended)
+        , m_deadline(deadline) {}
+
+    std::optional<size_t> read(void *bytes, size_t size, QDeadlineTimer deadline, Error *error) override {
+        if (const auto read = MemorySocket::read(bytes, size, deadline, error); read != 0)
+            return read;
+        m_deadline = deadline;
+        fail(error, Error::posix(ETIMEDOUT));
+        return {};
+    }
+
+private:
+    QDeadlineTimer &m_deadline;
+};
+
+// There is room for only so many clients.
+TEST(KTNSHTTPConnection, WaitsForNoClientForEver) {
+    const struct {
+        QByteArray bytes;
+        bool isFailure;
+    } cases[] = {
+        {"GET / HTTP/1.1\r\n", true},
+        {"GET / HTTP/1.1\r\n\r\n", false},
+        {"PUT / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", true},
+        {"REFUSED / HTTP/1.1\r\nContent-Length: 2\r\n\r\na", true},
+    };
+    for (const auto &c : cases) {
+        QByteArray answers;
+        Semaphore ended;
+        QDeadlineTimer deadline(QDeadlineTimer::Forever);
+        auto connection =
+            make<KTNSHTTPConnection>(std::make_shared<SilentSocket>(c.bytes, answers, ended, deadline), echo);
+        connection->open();
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return connection->isClosed(); }, 20));
+        EXPECT_EQ(bool(connection->error()), c.isFailure) << c.bytes.toStdString();
+        connection = nullptr;
+        ended.wait();
+        EXPECT_FALSE(deadline.isForever()) << c.bytes.toStdString();
+    }
+}
+
 /// Sends a file that somebody else changes meanwhile.
 class Sender : public Echo {
 public:
