@@ -33,6 +33,12 @@ QString nameOf(const Url &url) {
     return parts.size() == 1 && !isPictures(parts) ? parts.first() : QString();
 }
 
+/// Accents take less room where they aren't characters of their own.
+QString fittedName(const QString &name) {
+    return fittingFileName(name) == name ? name
+                                         : fittingFileName(name.normalized(QString::NormalizationForm_C));
+}
+
 QVariantMap placeholderAttributes() {
     return {{FileAttribute::type, FileAttribute::typeRegular}, {FileAttribute::size, 0}};
 }
@@ -226,7 +232,7 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
     result = Result::Failed;
     Error error;
     const auto memo = MemoImport::takeFile(
-        m_list, path, nameOf(url),
+        m_list, path, fittedName(nameOf(url)),
         [&] {
             const auto replaced = recordingForURL(url);
             result = replaced ? erase(replaced) : Result::Done;

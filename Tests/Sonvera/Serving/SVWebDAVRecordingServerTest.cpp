@@ -109,6 +109,24 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     EXPECT_EQ(served().count(u"Later.m4a"_s), 1);
 }
 
+TEST_F(SVWebDAVRecordingServerTest, TakesUploadsWithLongNames) {
+    const struct {
+        QString name, title;
+    } cases[] = {
+        // It fits only as long as its accents aren't characters of their own.
+        {QString(125, u'é'), QString(125, u'é')},
+        {QString(300, u'a'), QString(251, u'a')},
+    };
+    for (const auto &c : cases) {
+        const QByteArray path = '/' + c.name.toUtf8().toPercentEncoding() + ".m4a";
+        EXPECT_EQ(ask("PUT " + path, sound("m4a")), 201);
+        EXPECT_THAT(titles(), UnorderedElementsAre(u"Walk"_s, c.title));
+        EXPECT_EQ(ask("PUT " + path, sound("m4a")), 200);
+        EXPECT_EQ(ask("GET " + path), 200);
+        EXPECT_EQ(ask("DELETE " + path), 204);
+    }
+}
+
 TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     const auto first = list->arrayCopy().first();
     EXPECT_EQ(ask("PUT /Walk.m4a", sound("m4a", 880)), 200);
