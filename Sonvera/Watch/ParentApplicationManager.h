@@ -141,10 +141,10 @@ public:
 
     // Recordings from the other side. Each becomes a memo, and only then the other side hears that it may
     // drop its own copy. Until then the file stays in the inbox, and after that its name, until it can be
-    // told.
+    // told. One that comes again becomes no second memo.
 
     static Url inboxURL();
-    /// Tries once more with what is left there.
+    /// Tries once more with what is left there, but for what was found to be damaged.
     void importInbox();
 
     // Memo files sent to the other side. How many are on their way is known across starts.

@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
@@ -14,6 +15,7 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QUuid>
 
@@ -53,17 +55,67 @@ Url movedIntoInbox(const Url &file, Error *error) {
     return {};
 }
 
-/// Also those that have become memos.
+const QString damagedSuffix = u".damaged"_s;
+
+/// A repair can take minutes, and would fail again. The file stays in the inbox.
+void setAside(const Url &file) {
+    const QString place = file.deletingLastPathComponent().deletingLastPathComponent().path();
+    FileManager::defaultManager().moveItem(place, place + damagedSuffix);
+}
+
+bool isDamaged(const Error &error) {
+    return error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile);
+}
+
+/// Also those that have become memos, but none that was set aside.
 QList<Url> filesOfInbox() {
     const FileManager &files = FileManager::defaultManager();
     const Url inbox = ParentApplicationManager::inboxURL();
     QList<Url> found;
-    for (const QString &place : files.contentsOfFolder(inbox.path()))
+    QStringList places = files.contentsOfFolder(inbox.path());
+    places.removeIf([](const QString &place) { return place.endsWith(damagedSuffix); });
+    for (const QString &place : std::as_const(places))
         for (const QString &name : files.contentsOfFolder(inbox.appendingPathComponent(place).path()))
             found << inbox.appendingPathComponent(place, true)
                          .appendingPathComponent(name, true)
                          .appendingPathComponent(name);
     return found;
+}
+
+// A watch that hasn't heard of a recording's arrival sends it again. So the memos of the last ones are on
+// record.
+
+const WorkNotes arrivals(u"WatchArrivals"_s);
+const QString memoKey = u"Memo"_s;
+
+/// Made of its name and its bytes; null when it can't be read.
+QString arrivalKeyOf(const Url &file) {
+    QFile contents(file.path());
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    return contents.open(QFile::ReadOnly) && hash.addData(&contents)
+               ? file.lastPathComponent() + u'/' + QString::fromLatin1(hash.result().toHex())
+               : QString();
+}
+
+void noteArrival(const QString &key, const Recording &memo) {
+    constexpr qsizetype mostArrivals = 100;
+    if (!key.isNull())
+        arrivals.write(key, {{memoKey, memo.uid()}});
+    for (QStringList keys = arrivals.keys(); keys.size() > mostArrivals;)
+        arrivals.remove(keys.takeFirst());
+}
+
+/// False unless the file has become a memo before, which is still there.
+bool removeRepeated(const Url &file, const QString &key, const RecordingList &list) {
+    const QString uid = arrivals.read(key).value(memoKey).toString();
+    const auto memo = uid.isEmpty() ? nullptr : list.recordingForUid(uid);
+    if (!memo || !KT_fileExistsAtURL(memo->currentURL()))
+        return false;
+    // The watch is to hear of it only once. Folders that hold a file refuse to go.
+    for (const Url &other : filesOfInbox())
+        if (other.lastPathComponent() == file.lastPathComponent())
+            removeFolderOf(other);
+    return FileManager::defaultManager().removeItem(file.path());
 }
 
 KTNSProgress::Pointer backgroundProgress(const std::shared_ptr<KTNSProgressListeningDelegate> &listener) {
@@ -105,8 +157,8 @@ void ParentApplicationManager::importInbox() {
             KT_attributesOfItemAtURL(file, &error);
             if (error.isNoSuchFile())
                 onMainWhileAlive(&self, [file](ParentApplicationManager &main) { main.acknowledge(file); });
-            else
-                self.importReceivedFile(file);
+            else if (!self.importReceivedFile(file, &error) && isDamaged(error))
+                MemoImport::tellFailures({{file.lastPathComponent(), UserAlert::reasonOf(error)}});
         }
     }));
 }
@@ -122,15 +174,23 @@ bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error)
     // The file may have become a memo since it was found.
     if (!list->knowsItsRecordings() || !KT_fileExistsAtURL(file))
         return false;
+    const QString key = arrivalKeyOf(file);
+    if (removeRepeated(file, key, *list)) {
+        onMainWhileAlive(this, [file](ParentApplicationManager &self) { self.acknowledge(file); });
+        return true;
+    }
     const auto progress = backgroundProgress(sharedFrom(this));
     Error problem;
     const auto memo =
         isOnDisk(file, &problem) ? MemoImport::takeOwnFile(list, file, &problem) : Recording::Pointer();
     if (!memo || !isOnDisk(memo->currentURL(), &problem)) {
         logger()->errorWithError(problem);
+        if (!memo && isDamaged(problem))
+            setAside(file);
         progress->setProgressFailedWithError(problem);
         return fail(error, problem);
     }
+    noteArrival(key, *memo);
     KTAKAnalyticsHelper::logEvent(u"Data/Created recording"_s);
     KTAKAnalyticsHelper::logEvent(u"Data/Watch created recording"_s);
     UserDefaults::standardUserDefaults().increment(UserDefaults::createdRecordingsCount.key());

@@ -356,7 +356,10 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
     EXPECT_EQ(UserDefaults::createdRecordingsCount(), count + 1);
     EXPECT_TRUE(wait([&] { return screens->asked == QStringList(u"send On the way"_s); }));
 
-    // What an earlier run couldn't take in is tried again.
+    // What an earlier run couldn't take in is tried again, unless it was damaged: this one would pass now.
+    QDirIterator kept(ParentApplicationManager::inboxURL().path(), QDir::Files, QDirIterator::Subdirectories);
+    saveSound(kept.next(), tone({16000, 1}, 1, 440));
+    const QStringList setAside = inbox();
     const QString left = ParentApplicationManager::inboxURL().path() + u"/1/Left.wav"_s;
     ASSERT_TRUE(FileManager::defaultManager().createFolder(left, true));
     ASSERT_TRUE(QFile::copy(sound, left + u"/Left.wav"_s));
@@ -374,10 +377,29 @@ TEST_F(ParentApplicationManagerTest, OnlyWhatHasBecomeAMemoIsAcknowledged) {
     ASSERT_TRUE(wait([&] { return application->get(&Watch::acknowledged).size() == 2; }));
     EXPECT_EQ(application->get(&Watch::acknowledged).last(), u"Left.wav");
     EXPECT_TRUE(wait([&] { return !QDir(left).exists(); }));
-    EXPECT_EQ(inbox(), QStringList(u"Damaged.wav 5000"_s));
+    EXPECT_EQ(inbox(), setAside);
     EXPECT_EQ(alertCount(), 2);
     UserDefaults::setDefaultSendServerDescription({});
     UserDefaults::setDefaultRecordingReminderDescription({});
+}
+
+TEST_F(ParentApplicationManagerTest, ARecordingThatComesAgainIsOnlyAcknowledged) {
+    const QString path = folder.filePath(u"Again.wav"_s);
+    const auto memosAfter = [&](double frequency) {
+        const qsizetype count = application->get(&Watch::acknowledged).size();
+        saveSound(path, tone({16000, 1}, 1, frequency));
+        watch->transferFile(Url::fromFilePath(path, false), {});
+        EXPECT_TRUE(wait([&] { return application->get(&Watch::acknowledged).size() == count + 1; }));
+        finishWork();
+        return list->count();
+    };
+    EXPECT_EQ(memosAfter(440), 1);
+    EXPECT_EQ(memosAfter(440), 1);
+    EXPECT_EQ(memosAfter(600), 2) << "another one of this name";
+    list->eraseAndRemoveRecordings(list->arrayCopy());
+    finishWork();
+    EXPECT_EQ(memosAfter(600), 1) << "the watch has the only copy";
+    EXPECT_TRUE(QDir(ParentApplicationManager::inboxURL().path()).isEmpty());
 }
 
 TEST_F(ParentApplicationManagerTest, SendsTheDatabaseOnceForEachOfItsStates) {

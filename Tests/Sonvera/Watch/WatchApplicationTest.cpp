@@ -197,6 +197,8 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
 
     if (!isSmall)
         GTEST_SKIP() << "No right to mount a disk that is full";
+    // Another recording of this name.
+    saveSound(path, tone({16000, 1}, 30, 600));
     QFile filler(home + u"/filler"_s);
     ASSERT_TRUE(filler.open(QFile::WriteOnly | QFile::Unbuffered));
     while (filler.write(QByteArray(4096, 'x')) == 4096) {
