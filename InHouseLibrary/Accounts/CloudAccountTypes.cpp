@@ -38,7 +38,8 @@ public:
     Error errorOfSignIn(const Error &reason) const override {
         return reason.isCancelled()
                    ? Error()
-                   : Error(KTACAccountLinkerDropboxErrorDomain, 0, reason.localizedDescription());
+                   : Error(KTACAccountLinkerDropboxErrorDomain, 0, reason.localizedDescription())
+                         .withUnderlying(reason);
     }
     std::optional<KTACAccountCredential> credentialForSignIn(const Account &account, const CloudLogin &login,
         const QVariantMap &answer, Error *error) const override {

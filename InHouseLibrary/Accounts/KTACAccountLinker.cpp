@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/ViewController.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Optional/CloudClient.h"
 
 #include <QRandomGenerator>
 
@@ -70,6 +71,8 @@ Error KTACAccountLinker::errorOfBrowser(const Error &reason) {
     const auto saying = [&](const char *text) {
         return Error(reason.domain(), reason.code(), localizedText(QString::fromLatin1(text)));
     };
+    if (reason.domain() == CloudClientErrorDomain && reason.code() >= 500)
+        return saying("Account-ServiceAway").withUnderlying(reason);
     return reason.is(UrlErrorDomain, UrlError::TimedOut) ? saying("Account-SignInTimedOut")
            : reason.is(PosixErrorDomain, EADDRINUSE)     ? saying("Account-SignInPortTaken")
                                                          : reason;

@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
@@ -656,7 +657,8 @@ void Editor::linkOrUnlink() {
                 // Nobody has to be told that it can't be used now.
                 self.m_skipsCheck = !links;
             } else if (links && error && !error.isCancelled()) {
-                KTUIAlertControllerManager::infoAlertControllerWithTitle({}, error.localizedDescription())
+                KTUIAlertControllerManager::infoAlertControllerWithTitle(
+                    localizedText(u"Account-LinkFailed"_s), UserAlert::reasonOf(error))
                     ->presentFromViewController(self.sharedFrom(&self));
             }
             self.tableView()->reloadData();

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/TextField.h"
@@ -46,6 +47,7 @@ public:
             nameUser();
             endLinking(true);
         }
+        using KTACAccountLinker::endLinking;
     };
     QString identifier() const override { return "Service"; }
     std::shared_ptr<KTACAccountLinker> accountLinkerForAccount(const Account &account) const override {
@@ -218,4 +220,19 @@ TEST_F(AccountEditorTest, KeepsWhatIsEnteredWhileTheUserSignsIn) {
     EXPECT_TRUE(editor->account()->isLinked());
     EXPECT_EQ(editor->account()->displayedPath(), "memos");
     EXPECT_EQ(editor->account()->username(), "Ann 2");
+}
+
+TEST_F(AccountEditorTest, SaysThatASignInHasFailedAndWhatHelps) {
+    const auto service = make<ServiceType>();
+    KTACAccountType::registerAccountType(service);
+    editor->setContext(QStringList{"Service", "Simulated"});
+    find<SegmentedControl>("Type")->adjustTo(0);
+    editor->tableView()->delegate()->didSelectRow(editor->tableView(), {2, 2});
+    ASSERT_TRUE(service->linker);
+    service->linker->endLinking(false, Error::url(UrlError::CannotFindHost));
+    settle();
+    const auto alert = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+    ASSERT_TRUE(alert);
+    EXPECT_EQ(alert->title(), "The account couldn’t be linked");
+    EXPECT_TRUE(alert->message().contains("Check the network")) << alert->message().toStdString();
 }

@@ -306,7 +306,7 @@ TEST_F(CloudSignInTest, SaysWhyItHasFailed) {
 
     server->control("fault", {{"on", "api.dropboxapi.com/oauth2/token"}, {"status", 503}, {"body", "Sorry"}});
     server->control("visitor", {{"user", "ann"}});
-    EXPECT_FALSE(link(newAccount()).error.localizedDescription().contains("Domain"));
+    EXPECT_TRUE(link(newAccount()).error.localizedDescription().endsWith("Try again later."));
     server->control("fault",
         {{"on", "api.dropboxapi.com/oauth2/token"}, {"status", 400},
             {"body", QVariantMap{{"error", "invalid_client"}, {"error_description", "Unknown key"}}}});
