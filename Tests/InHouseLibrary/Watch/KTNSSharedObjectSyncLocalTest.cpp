@@ -1,3 +1,4 @@
+// Labels: threads
 #include "InHouseLibrary/Watch/KTNSSharedObjectSyncLocal.h"
 
 #include "InHouseLibrary/Watch/KTMPSharedNowPlayingInfoCenter.h"
