@@ -370,6 +370,8 @@ void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool ke
 
 void LiveTranscription::tellError(const Recording &recording, const Error &error) {
     MemoWork::memosLogger()->errorWithError(error);
-    m_errorHandler(error, localizedText(u"Alert-Title-TranscriptionError"_s),
-        UserAlert::reasonOf(error) + u"\n("_s + recording.title() + u')');
+    // Another memo may be loaded by now.
+    const QString description = UserAlert::reasonOf(error) + u"\n("_s + recording.title() + u')';
+    m_errorHandler(
+        Error(error.domain(), error.code(), description), localizedText(u"Alert-Title-TranscriptionError"_s));
 }

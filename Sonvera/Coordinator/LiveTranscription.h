@@ -13,8 +13,7 @@ public:
     class Listener;
 
     /// Gets what is to be shown to the user, on the main thread.
-    using ErrorHandler =
-        std::function<void(const Error &error, const QString &title, const QString &message)>;
+    using ErrorHandler = std::function<void(const Error &error, const QString &title)>;
     explicit LiveTranscription(ErrorHandler errorHandler);
     ~LiveTranscription();
 

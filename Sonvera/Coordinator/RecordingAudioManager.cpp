@@ -1,6 +1,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -12,6 +13,8 @@
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+
+#include <cerrno>
 
 /// How long the end of the program waits for a memo that is being loaded.
 static constexpr double MostSecondsToLoad = 5;
@@ -77,14 +80,10 @@ void RecordingAudioManager::init() {
             self->pause();
             // Who speaks on must hear of it.
             if (wasRecording)
-                self->reportError(Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording),
-                    localizedText(u"Failure-RecordingStopped"_s), localizedText(u"Failure-Unplugged"_s));
+                self->reportError(Error::posix(ENODEV), localizedText(u"Failure-RecordingStopped"_s));
         }));
-    m_transcription = std::make_shared<LiveTranscription>(
-        [weak](const Error &error, const QString &title, const QString &message) {
-            if (const auto self = weak.lock())
-                self->reportError(error, title, message);
-        });
+    m_transcription =
+        std::make_shared<LiveTranscription>(whileAlive(this, &RecordingAudioManager::reportError));
     m_transcription->updateServiceIfNeeded();
     m_remoteControl = std::make_unique<RemoteControl>(*this);
     m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording a memo"_s);
@@ -336,13 +335,11 @@ void RecordingAudioManager::reportLoadingError() {
     Error error = std::exchange(m_loaded.error, {});
     if (!error)
         error = Error::cocoa(CocoaError::FileReadNoSuchFile, m_loaded.source.url.path());
-    const QString reason = error.localizedDescription();
-    const Error beneath = error.underlying();
     if (m_recording->isCurrentURLUbiquitous())
-        reportError(error, localizedText(u"iCloud"_s),
-            beneath ? reason + u'\n' + beneath.localizedDescription() : reason);
+        reportError(UserAlert::withItsCause(error), localizedText(u"iCloud"_s));
     else
-        reportError(error);
+        reportError(error,
+            localizedText(m_mode == RecordingMode ? u"CantRecordAlertViewTitle"_s : u"Failure-CantPlay"_s));
 }
 
 // Running
@@ -356,8 +353,8 @@ bool RecordingAudioManager::start() {
         return isRunning();
     if (isRecording && m_recording->isDeleted()) {
         // Such as by the list, which removes what was sent long ago.
-        const Error error = Error::cocoa(CocoaError::FileReadNoSuchFile, m_recording->title());
-        reportError(error, localizedText(u"CantRecordAlertViewTitle"_s), error.localizedDescription());
+        reportError(Error::cocoa(CocoaError::FileReadNoSuchFile, m_recording->title()),
+            localizedText(u"CantRecordAlertViewTitle"_s));
         return false;
     }
     // What failed may be possible by now, and files may be other ones.
@@ -495,12 +492,7 @@ void RecordingAudioManager::volumeSettingDidChange() {
         setMode(m_mode);
 }
 
-void RecordingAudioManager::reportError(const Error &error, const QString &title, const QString &message) {
-    const QString description = title.isEmpty() ? error.localizedDescription() : title;
-    Error told(error.domain(), error.code(), description, error.userInfo());
-    told = told.withUnderlying(error);
-    if (!message.isEmpty())
-        told = told.withUserInfo(RecoverySuggestionKey, message);
+void RecordingAudioManager::reportError(const Error &error, const QString &title) {
     if (const auto delegate = m_delegate.lock())
-        delegate->recordingAudioManagerErrorDidOccur(this, told);
+        delegate->recordingAudioManagerErrorDidOccur(this, error, title);
 }

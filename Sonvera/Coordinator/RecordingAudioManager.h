@@ -14,9 +14,6 @@ class RecordingAudioManager;
 class SleepInhibitor;
 struct UserActivity;
 
-/// In the user info of an error.
-inline const QString RecoverySuggestionKey = u"NSLocalizedRecoverySuggestion"_s;
-
 /// Called on the main thread.
 class RecordingAudioManagerDelegate {
 public:
@@ -24,8 +21,9 @@ public:
     /// A long take goes on in a new memo, which is the coordinator's `recording` right after this.
     virtual void recordingAudioManagerWillSplitRecording(
         RecordingAudioManager *, const Recording::Pointer &) {}
-    /// To be shown: the description as title, and what RecoverySuggestionKey has, if anything, as message.
-    virtual void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) = 0;
+    /// A failure for the user to see: the title says what has failed, the error why.
+    virtual void recordingAudioManagerErrorDidOccur(
+        RecordingAudioManager *manager, const Error &error, const QString &title) = 0;
 };
 
 /// The one object that records into memos and plays them. Screens load a memo, choose the mode, move the
@@ -232,7 +230,7 @@ private:
     void interruptionDidEnd();
     void end(bool closesFile);
     void tellPosition();
-    void reportError(const Error &error, const QString &title = {}, const QString &message = {});
+    void reportError(const Error &error, const QString &title);
     /// The calls come on the main thread, while this lives.
     void listen(const QString &notification, void (RecordingAudioManager::*call)());
 

@@ -44,7 +44,8 @@ bool RecordingAudioManager::startPlaying() {
         m_player->replaceItem(nullptr);
         session->audioDidStop(this);
         audioLogger()->errorWithError(error);
-        reportError(error ? error : Error::cocoa(CocoaError::FileReadUnknown));
+        reportError(
+            error ? error : Error::cocoa(CocoaError::FileReadUnknown), localizedText(u"Failure-CantPlay"_s));
         return false;
     }
     m_remoteControl->playingDidBegin();
@@ -77,7 +78,7 @@ void RecordingAudioManager::playerDidStop() {
         start();
     } else if (error) {
         audioLogger()->errorWithError(error);
-        reportError(error);
+        reportError(error, localizedText(u"Failure-CantPlay"_s));
     } else if (isAtEnd) {
         performActionForItemEnd();
     }

@@ -95,8 +95,9 @@ bool RecordingAudioManager::needsFileForFirstTake() const {
 bool RecordingAudioManager::startRecording() {
     const auto session = AudioSessionManager::sharedAudioSessionManager();
     if (session->recordPermissionState() == -1) {
-        reportError(Error(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::RecordPermissionRefused)),
-            localizedText(u"CantRecordAlertViewTitle"_s), localizedText(u"Error-RecordPermissionRefused"_s));
+        reportError(Error(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::RecordPermissionRefused),
+                        localizedText(u"Error-RecordPermissionRefused"_s)),
+            localizedText(u"CantRecordAlertViewTitle"_s));
         return false;
     }
     session->audioWillStart(this, AudioCategory::Record);
@@ -112,9 +113,7 @@ bool RecordingAudioManager::startRecording() {
         closeTake(m_recording, *m_file, m_recorder->duration());
     end(true);
     session->reset();
-    reportError(error, localizedText(u"CantRecordAlertViewTitle"_s),
-        error && error.domain() != AVFAudioErrorDomain ? error.localizedDescription()
-                                                       : localizedText(u"CantRecordAlertViewMSG"_s));
+    reportError(error, localizedText(u"CantRecordAlertViewTitle"_s));
     return false;
 }
 
@@ -265,7 +264,9 @@ bool RecordingAudioManager::record(Error *error) {
             enter(Taking());
             return true;
         }
-        fail(error, problem ? problem : Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording));
+        fail(error, problem ? problem
+                            : Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording,
+                                  localizedText(u"CantRecordAlertViewMSG"_s)));
         audioLogger()->error("Audio Manager: Failed to start recording, retrying");
         if (attempt == 0) {
             session->audioDidStop(this);
@@ -561,5 +562,5 @@ void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, cons
     }
     if (isSilence)
         logSilence();
-    reportError(error);
+    reportError(error, localizedText(isSilence ? u"Failure-Silence"_s : u"Failure-RecordingStopped"_s));
 }

@@ -26,33 +26,14 @@ void notify(const Error &error) {
     else
         notifications->scheduleRecordingStoppedNotification();
 }
-
-/// The coordinator's errors have a title in place of their description, and beneath them what has failed.
-UserAlert alertOf(const Error &error, bool isRecording) {
-    const QString title = error.localizedDescription();
-    const QString message = error.userInfo().value(RecoverySuggestionKey).toString();
-    if (isSilence(error))
-        return {localizedText("Failure-Silence"), title, {}};
-    const QString remedy = UserAlert::remedyFor(
-        error.underlying(), isRecording ? UserAlert::Sound::Recording : UserAlert::Sound::Playing);
-    // The message may say it already, and more.
-    if (remedy.isEmpty() || message.contains(remedy))
-        return {title, message, {}};
-    return {message.isEmpty() ? localizedText(isRecording ? "Failure-RecordingStopped" : "Failure-CantPlay")
-                              : title,
-        remedy, {}};
-}
 } // namespace
 
 void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
     m_coordinator = coordinator;
     coordinator->setDelegate(sharedFrom(this));
     m_starter = make<TakeStarter>(coordinator);
-    m_starter->setFailed([this](const Error &error) {
-        showError(Error(error.domain(), error.code(), localizedText("CantRecordAlertViewTitle"),
-            {{RecoverySuggestionKey, localizedText("CantRecordAlertViewMSG")}})
-                      .withUnderlying(error));
-    });
+    m_starter->setFailed(
+        [this](const Error &error) { showError(error, localizedText("CantRecordAlertViewTitle")); });
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::modeKey})
         m_observations.push_back(coordinator->observe(key, [this](const Change &) { follow(); }));
     m_observations.push_back(
@@ -183,16 +164,20 @@ void RecordingSession::starterDidChange() {
 
 // Failures
 
-void RecordingSession::recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) {
+void RecordingSession::recordingAudioManagerErrorDidOccur(
+    RecordingAudioManager *, const Error &error, const QString &title) {
     m_starter->coordinatorDidFail();
     // Who waits for sound expects silence.
     if (!isSilence(error) || TakeStarter::mode() != TakeStarter::BySound)
-        showError(error);
+        showError(error, title);
 }
 
-void RecordingSession::showError(const Error &error) {
+void RecordingSession::showError(const Error &error, const QString &title) {
     const bool isOpen = m_coordinator->isOpenForRecording();
-    if (isOpen && AppLifecycle::shared()->state() != AppLifecycle::State::Active)
+    // A take goes on when its transcription fails.
+    if (isOpen && AppLifecycle::shared()->state() != AppLifecycle::State::Active &&
+        (isSilence(error) || !m_coordinator->isTaking()))
         notify(error);
-    alertOf(error, isOpen).present();
+    UserAlert::ofFailure(title, error, isOpen ? UserAlert::Sound::Recording : UserAlert::Sound::Playing)
+        .present();
 }

@@ -50,13 +50,14 @@ public:
         m_recordedHandler = std::move(handler);
     }
 
-    void recordingAudioManagerErrorDidOccur(RecordingAudioManager *manager, const Error &error) override;
+    void recordingAudioManagerErrorDidOccur(
+        RecordingAudioManager *manager, const Error &error, const QString &title) override;
 
 private:
     void follow();
     void starterDidChange();
     void programWillEnd();
-    void showError(const Error &error);
+    void showError(const Error &error, const QString &title);
 
     RecordingAudioManager::Pointer m_coordinator;
     std::shared_ptr<TakeStarter> m_starter;
@@ -69,5 +70,4 @@ private:
     /// Since its memo was opened.
     bool m_hasTaken = false;
     std::function<void(const Recording::Pointer &)> m_recordedHandler;
-    /// While the alert stands.
 };

@@ -132,7 +132,8 @@ bool KTAVAudioRecorder::activateAudioSession(Error *error) {
             m_delegate.lock()->audioRecorderActivateAccessToHardware(this))
             return true;
         recorderLogger()->warn("AVAudioSession not setup correctly");
-        return fail(error, Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording));
+        return fail(error, Error(AVFAudioErrorDomain, AVFAudioErrorCannotStartRecording,
+                               localizedText(u"CantRecordAlertViewMSG"_s)));
     }
     const QString category = m_monitoringEnabled ? AudioCategory::PlayAndRecord : AudioCategory::Record;
     Error problem;

@@ -34,6 +34,7 @@ QList<Remedy> remedies() {
             localizedText("Failure-NetworkAway")},
         {PosixErrorDomain, {EACCES}, localizedText("Error-RecordPermissionRefused"), {Sound::Recording}},
         {PosixErrorDomain, {ENODEV}, localizedText("Failure-NoMicrophone"), {Sound::Recording}},
+        {PosixErrorDomain, {EBUSY, EIO}, localizedText("CantRecordAlertViewMSG"), {Sound::Recording}},
         {PosixErrorDomain, {ENODEV}, localizedText("Failure-NoSpeaker"), {Sound::Playing}},
         {PosixErrorDomain, {ECONNREFUSED, ECONNRESET, ETIMEDOUT}, localizedText("Failure-SoundService"),
             {Sound::Recording, Sound::Playing}},
@@ -75,24 +76,36 @@ void show(const UserAlert &alert) {
 }
 } // namespace
 
-UserAlert UserAlert::ofFailure(const QString &what, const Error &error) {
-    return {what, reasonOf(error), {}};
+UserAlert UserAlert::ofFailure(const QString &what, const Error &error, Sound sound) {
+    return {what, reasonOf(error, sound), {}};
 }
 
-QString UserAlert::reasonOf(const Error &error) {
-    const QString remedy = remedyFor(error);
+QString UserAlert::reasonOf(const Error &error, Sound sound) {
+    const QString remedy = remedyFor(error, sound);
     return remedy.isEmpty() ? error.localizedDescription() : remedy;
 }
 
 QString UserAlert::remedyFor(const Error &error, Sound sound) {
     const QList<Remedy> known = remedies();
-    for (Error cause = error; cause; cause = cause.underlying())
+    for (Error cause = error; cause; cause = cause.underlying()) {
+        // A disk fails with the same numbers as a microphone.
+        if (cause.userInfo().contains(u"NSFilePath"_s))
+            sound = Sound::None;
         for (const Remedy &remedy : known)
             if (cause.domain() == remedy.domain && remedy.codes.contains(cause.code()) &&
                 (remedy.sound.isEmpty() || remedy.sound.contains(sound)))
                 // Who gave it a text of its own knew more, such as whose disk is full.
                 return hasOwnText(cause) ? cause.localizedDescription() : remedy.text;
+    }
     return {};
+}
+
+Error UserAlert::withItsCause(const Error &error) {
+    const Error cause = error.underlying();
+    if (!cause || !remedyFor(error).isEmpty())
+        return error;
+    return Error(error.domain(), error.code(),
+        error.localizedDescription() + u'\n' + cause.localizedDescription(), error.userInfo());
 }
 
 void UserAlert::present() const {

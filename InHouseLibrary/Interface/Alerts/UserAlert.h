@@ -21,11 +21,14 @@ struct UserAlert {
     QList<Action> actions;
 
     /// Says what failed, and what helps, or else why.
-    static UserAlert ofFailure(const QString &what, const Error &error);
+    static UserAlert ofFailure(const QString &what, const Error &error, Sound sound = Sound::None);
     /// What helps against a failure, or else why it came; for alerts that say more than that.
-    static QString reasonOf(const Error &error);
+    static QString reasonOf(const Error &error, Sound sound = Sound::None);
     /// What helps against a failure; empty where that isn't known.
     static QString remedyFor(const Error &error, Sound sound = Sound::None);
+    /// For errors that say little by themselves: where no remedy is known, the description gains that of the
+    /// error beneath.
+    static Error withItsCause(const Error &error);
 
     /// Shows it soon, unless one that says the same still stands. Where no window can show it, it goes to the
     /// log.

@@ -527,11 +527,7 @@ void MemoReplacement::moveToCloud() {
     Error problem;
     if (!MemoFolders::useiCloud() || m_memo->moveToFolder(m_hold, true, &problem))
         return;
-    const QString beneath = problem.underlying().localizedDescription();
-    UserAlert alert = UserAlert::ofFailure(localizedText(u"iCloud"_s), problem);
-    if (!beneath.isEmpty() && UserAlert::remedyFor(problem).isEmpty())
-        alert.message += u'\n' + beneath;
-    alert.present();
+    UserAlert::ofFailure(localizedText(u"iCloud"_s), UserAlert::withItsCause(problem)).present();
 }
 
 bool MemoReplacement::isWholeMemo() const {

@@ -66,9 +66,11 @@ protected:
         RecordingAudioManager *, const Recording::Pointer &recording) override {
         splits.append(recording);
     }
-    void recordingAudioManagerErrorDidOccur(RecordingAudioManager *, const Error &error) override {
+    void recordingAudioManagerErrorDidOccur(
+        RecordingAudioManager *, const Error &error, const QString &title) override {
         EXPECT_TRUE(MainLoop::shared().isMainThread());
         errors.append(error);
+        errorTitles.append(title);
     }
 
     static bool wait(const std::function<bool()> &condition) {
@@ -155,6 +157,7 @@ protected:
     std::shared_ptr<RecordingListWithDBStorage> list;
     QList<Recording::Pointer> splits;
     QList<Error> errors;
+    QStringList errorTitles;
 
 private:
     const std::shared_ptr<int> m_life = std::make_shared<int>();

@@ -248,10 +248,10 @@ TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
     devices->refuse(SimulatedAudioDevices::Operation::Open, Error::posix(EIO));
     EXPECT_FALSE(coordinator->start());
     ASSERT_EQ(errors.size(), 2);
-    for (const Error &error : errors) {
-        EXPECT_EQ(error.localizedDescription(), u"Can’t record"_s);
-        EXPECT_FALSE(error.userInfo().value(RecoverySuggestionKey).toString().isEmpty());
-    }
+    EXPECT_EQ(errorTitles, QStringList(2, u"Can’t record"_s));
+    EXPECT_TRUE(
+        errors[0].is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::RecordPermissionRefused)));
+    EXPECT_TRUE(errors[1] == Error::posix(EIO));
     devices->refuse(SimulatedAudioDevices::Operation::Open, {});
     finishWork();
     expectSound(*memo, {{300, 3}});
