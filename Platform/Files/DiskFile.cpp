@@ -81,7 +81,7 @@ bool DiskFile::open(const QString &path, Mode mode, struct stat &status, Error *
     bool writing = mode != Mode::Reading;
     int creating = mode == Mode::Creating ? O_CREAT : 0;
     // Non-blocking, so that a pipe in the place of a file doesn't hold the caller.
-    int descriptor = ::open(systemPath(path).constData(),
+    int descriptor = FileWrites::current().open(systemPath(path).constData(),
         (writing ? O_RDWR : O_RDONLY) | creating | O_CLOEXEC | O_NONBLOCK, 0666);
     if (descriptor < 0)
         return fail(error, Error::fromErrno(errno, path, writing));

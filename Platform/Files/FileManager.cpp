@@ -332,7 +332,7 @@ bool FileManager::fileExists(const QString &path, bool *isFolder) const {
 }
 
 bool FileManager::isWritable(const QString &path) const {
-    return ::access(systemPath(path).constData(), W_OK) == 0;
+    return FileWrites::current().access(systemPath(path).constData(), W_OK) == 0;
 }
 
 QStringList FileManager::contentsOfFolder(const QString &path, Error *error) const {
@@ -428,7 +428,7 @@ QVariantMap FileManager::attributesOfItem(const QString &path, Error *error) con
 QVariantMap FileManager::attributesOfFileSystem(const QString &path, Error *error) const {
     const QByteArray item = systemPath(path);
     struct statvfs status;
-    if (::statvfs(item.constData(), &status) != 0) {
+    if (FileWrites::current().diskStatus(item.constData(), &status) != 0) {
         failed(error, item, false);
         return {};
     }
@@ -457,7 +457,7 @@ bool FileManager::setAttributes(const QVariantMap &attributes, const QString &pa
 bool FileManager::createFolder(
     const QString &path, bool withParents, const QVariantMap &attributes, Error *error) {
     const QByteArray folder = systemPath(path);
-    if (::mkdir(folder.constData(), 0777) != 0) {
+    if (FileWrites::current().makeFolder(folder.constData(), 0777) != 0) {
         struct stat status;
         if (errno == EEXIST && withParents && ::stat(folder.constData(), &status) == 0 &&
             S_ISDIR(status.st_mode))
@@ -467,7 +467,7 @@ bool FileManager::createFolder(
             return failed(error, folder, true);
         if (!createFolder(textOf(parent), true, {}, error))
             return false;
-        if (::mkdir(folder.constData(), 0777) != 0 && errno != EEXIST)
+        if (FileWrites::current().makeFolder(folder.constData(), 0777) != 0 && errno != EEXIST)
             return failed(error, folder, true);
     }
     if (!applyPermissions(attributes, folder))
@@ -486,8 +486,8 @@ bool FileManager::writeFile(
     const QByteArray temporary = temporaryPathFor(target);
     // What is secret must not be readable by others for a moment either.
     const bool isPrivate = replaces || attributes.contains(FileAttribute::permissions);
-    const int file =
-        ::open(temporary.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isPrivate ? 0600 : 0666);
+    const int file = FileWrites::current().open(
+        temporary.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isPrivate ? 0600 : 0666);
     if (file < 0)
         return failed(error, target, true);
     bool written = (!replaces || ::fchmod(file, replaced.st_mode & 07777) == 0) &&
@@ -716,7 +716,8 @@ bool FileManager::contentsEqual(const QString &first, const QString &second) con
 
 QString FileManager::createTemporaryFile(const QString &target, Error *error) {
     const QByteArray path = temporaryPathFor(behindLinks(systemPath(target)));
-    const int file = ::open(path.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    const int file =
+        FileWrites::current().open(path.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (file < 0) {
         failed(error, path, true);
         return {};
@@ -727,7 +728,7 @@ QString FileManager::createTemporaryFile(const QString &target, Error *error) {
 
 QString FileManager::createTemporaryFolder(const QString &target, Error *error) {
     const QByteArray path = temporaryPathFor(systemPath(target));
-    if (::mkdir(path.constData(), 0777) != 0) {
+    if (FileWrites::current().makeFolder(path.constData(), 0777) != 0) {
         failed(error, path, true);
         return {};
     }

@@ -63,7 +63,8 @@ struct TreeCopy {
         struct stat status;
         if (source < 0 || ::fstat(source, &status) != 0)
             return failed(from, false);
-        const Descriptor target(::open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        const Descriptor target(
+            FileWrites::current().open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (target < 0)
             return failed(to, true);
         if (!bytes(source, from, target, to))
@@ -117,7 +118,7 @@ struct TreeCopy {
         QList<QByteArray> names;
         if (!readNames(from, names))
             return failed(from, false);
-        if (::mkdir(to.constData(), 0700) != 0)
+        if (FileWrites::current().makeFolder(to.constData(), 0700) != 0)
             return failed(to, true);
         for (const QByteArray &name : names) {
             if (!item(from + '/' + name, to + '/' + name))
@@ -155,13 +156,8 @@ bool copyTree(
 }
 
 bool removeTree(const QByteArray &path, Error *error) {
-    std::error_code code;
-    if (isThere(path)) {
-        std::filesystem::remove_all(path.toStdString(), code);
-        if (!code)
-            return true;
-        errno = code.value();
-    }
+    if (isThere(path) && FileWrites::current().remove(path.constData()) == 0)
+        return true;
     return fail(error, Error::fromErrno(errno, textOf(path), true));
 }
 

@@ -2,10 +2,13 @@
 
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
 #include <utility>
 
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 namespace {
@@ -39,6 +42,23 @@ bool writeWhole(const void *data, size_t size, const Call &call) {
 }
 } // namespace
 
+int FileWrites::open(const char *path, int flags, mode_t mode) {
+    return ::open(path, flags, mode);
+}
+
+int FileWrites::makeFolder(const char *path, mode_t mode) {
+    return ::mkdir(path, mode);
+}
+
+int FileWrites::remove(const char *path) {
+    std::error_code code;
+    std::filesystem::remove_all(path, code);
+    if (!code)
+        return 0;
+    errno = code.value();
+    return -1;
+}
+
 ssize_t FileWrites::write(int file, const void *data, size_t size) {
     return ::write(file, data, size);
 }
@@ -61,6 +81,14 @@ int FileWrites::sync(int file) {
 
 int FileWrites::rename(const char *from, const char *to, unsigned flags) {
     return ::renameat2(AT_FDCWD, from, AT_FDCWD, to, flags);
+}
+
+int FileWrites::access(const char *path, int mode) {
+    return ::access(path, mode);
+}
+
+int FileWrites::diskStatus(const char *path, struct statvfs *status) {
+    return ::statvfs(path, status);
 }
 
 RoomMaker::RoomMaker(std::function<bool()> make)

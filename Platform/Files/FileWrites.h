@@ -5,13 +5,19 @@
 #include <cstddef>
 #include <functional>
 
-/// The system calls through which our files change. A test puts another one in their place, to fail the n-th
-/// of them as a full disk or a failed sync does.
+struct statvfs;
+
+/// The system calls through which our files change, and those that tell whether they can. A test puts another
+/// one in their place, to fail as a full or locked disk or a failed sync does.
 ///
 /// Every function answers as its system call does: -1, with errno set, on failure.
 class FileWrites {
 public:
     virtual ~FileWrites() = default;
+    virtual int open(const char *path, int flags, mode_t mode);
+    virtual int makeFolder(const char *path, mode_t mode);
+    /// A folder goes with all below it.
+    virtual int remove(const char *path);
     virtual ssize_t write(int file, const void *data, size_t size);
     virtual ssize_t writeAt(int file, const void *data, size_t size, off_t offset);
     /// Copies from the current place of one file to that of another; 0 at the end.
@@ -20,6 +26,8 @@ public:
     virtual int sync(int file);
     /// `flags` are those of renameat2().
     virtual int rename(const char *from, const char *to, unsigned flags = 0);
+    virtual int access(const char *path, int mode);
+    virtual int diskStatus(const char *path, struct statvfs *status);
 
     static FileWrites &current();
     /// Null brings the system's own back. The other one must outlive its use.

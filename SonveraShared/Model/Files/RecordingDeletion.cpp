@@ -1,19 +1,19 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
 
-#include <QFileInfo>
-
 namespace {
 
 /// Whether the file is there to stay.
 bool isWriteProtected(const QString &path) {
-    const QFileInfo file(path);
-    return file.exists() && !QFileInfo(file.absolutePath()).isWritable();
+    const FileManager &files = FileManager::defaultManager();
+    return files.fileExists(path) && !files.isWritable(Paths::deletingLastPathComponent(path));
 }
 
 } // namespace

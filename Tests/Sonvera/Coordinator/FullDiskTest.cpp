@@ -2,29 +2,25 @@
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/SimulatedDisks.h"
 
 #include <QDir>
 
-#include <sys/mount.h>
-
 namespace {
 /// A disk of 2 MB for all that the program keeps.
-class SmallDisk {
-public:
-    SmallDisk() {
-        const QByteArray path = m_folder.path().toUtf8();
-        isThere = ::mount("none", path.constData(), "tmpfs", 0, "size=2m") == 0;
-        qputenv("SONVERA_HOME", path);
+class SmallHome {
+protected:
+    SmallHome() {
+        qputenv("SONVERA_HOME", m_folder.path().toUtf8());
         Containers::reset();
     }
-    ~SmallDisk() { ::umount2(m_folder.path().toUtf8().constData(), MNT_DETACH); }
-    bool isThere = false;
 
 private:
-    QTemporaryDir m_folder;
+    const QTemporaryDir m_folder;
+    SmallDisk m_disk{m_folder.path(), 2 << 20};
 };
 
-class FullDiskTest : public SmallDisk, public CoordinatorTest {
+class FullDiskTest : public SmallHome, public CoordinatorTest {
 protected:
     /// Puts a file into the trash.
     static void fill(const QString &name, qint64 size, const Url &origin = {}) {
@@ -42,8 +38,6 @@ protected:
 } // namespace
 
 TEST_F(FullDiskTest, SafetyCopiesGoBeforeATakeStops) {
-    if (!isThere)
-        GTEST_SKIP() << "No right to mount";
     UserDefaults::setCompressNewRecordings(true);
     UserDefaults::setTrashcanEnabled(true);
     fill(

@@ -9,6 +9,7 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PulseServer.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SimulatedDisks.h"
 #include "Tests/Support/SocketWatchSession.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
@@ -18,11 +19,11 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <sys/mount.h>
 #include <sys/prctl.h>
 
 namespace {
 constexpr const char *folderVariable = "WATCH_APPLICATION_FOLDER";
+constexpr qint64 diskBytes = 32 << 20;
 
 QString homeIn(const QString &folder) {
     return folder + u"/home"_s;
@@ -45,6 +46,7 @@ TEST(WatchApplication, DISABLED_IsLinkedWithTheProgram) {
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
     qputenv("SONVERA_HOME", homeIn(folder).toUtf8());
     Containers::reset();
+    SmallDisk disk(homeIn(folder), diskBytes);
     int count = 1;
     char name[] = "Sonvera", *arguments[] = {name, nullptr};
     const QApplication application(count, arguments);
@@ -120,8 +122,6 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
     const QTemporaryDir folder;
     const QString home = homeIn(folder.path());
     ASSERT_TRUE(QDir().mkpath(home));
-    const bool isSmall = ::mount("none", home.toUtf8().constData(), "tmpfs", 0, "size=32m") == 0;
-    const auto unmount = qScopeGuard([&] { ::umount2(home.toUtf8().constData(), MNT_DETACH); });
     PulseServer sound;
     sound.start({u"module-sine sink=null"_s});
     qputenv("PULSE_SERVER", sound.address());
@@ -195,14 +195,10 @@ TEST(WatchApplication, DrivesTheProgramAndSeesWhatPlays) {
         EXPECT_EQ(watch->databases.count(u"ok 0"_s), watch->databases.size());
     }
 
-    if (!isSmall)
-        GTEST_SKIP() << "No right to mount a disk that is full";
     // Another recording of this name.
     saveSound(path, tone({16000, 1}, 30, 600));
     QFile filler(home + u"/filler"_s);
-    ASSERT_TRUE(filler.open(QFile::WriteOnly | QFile::Unbuffered));
-    while (filler.write(QByteArray(4096, 'x')) == 4096) {
-    }
+    ASSERT_TRUE(filler.open(QFile::WriteOnly) && filler.resize(diskBytes));
     watch->send(path);
     ASSERT_TRUE(wait([&] { return watch->session->outstandingFileTransfers().isEmpty(); }));
     EXPECT_FALSE(watch->ask(u"status"_s).isEmpty());

@@ -170,6 +170,7 @@ TEST_P(FileServerStoresTest, ConnectAnewWhenTheServerHasHungUp) {
     }
 }
 
+// The disk is a real one, since it's the server that writes.
 TEST_P(FileServerStoresTest, ReportsAFullDisk) {
     makeFolder("small");
     const std::string small = home + "small";

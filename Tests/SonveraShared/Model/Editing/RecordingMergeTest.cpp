@@ -513,6 +513,7 @@ TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
     EXPECT_NEAR(memo->duration(), 2, 0.05);
 }
 
+// The disk is a real one, since the database must find it full, too, and SQLite writes by itself.
 TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
     const QString disk = folder.filePath(u"disk"_s), wav = folder.filePath(u"sound.wav"_s);
     ASSERT_TRUE(QDir().mkdir(disk));

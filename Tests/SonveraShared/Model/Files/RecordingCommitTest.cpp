@@ -16,6 +16,7 @@
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SimulatedDisks.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QBuffer>
@@ -28,8 +29,6 @@
 #include <sqlite3.h>
 
 #include <thread>
-
-#include <sys/mount.h>
 
 namespace {
 
@@ -225,12 +224,8 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
     const auto memo = this->memo(u"a.m4a"_s, u"a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    const QByteArray place = MemoFolders::documentsReferencePath().toUtf8();
-    if (::mount(place.constData(), place.constData(), nullptr, MS_BIND, nullptr) != 0)
-        GTEST_SKIP() << "No right to mount";
     {
-        const auto unmount = qScopeGuard([&] { ::umount2(place.constData(), MNT_DETACH); });
-        ASSERT_EQ(::mount(nullptr, place.constData(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+        RefusingDisk disk(MemoFolders::documentsReferencePath(), EROFS);
         memo->setTitle(u"b"_s);
         EXPECT_FALSE(memo->commitSynchronously(true));
         list->eraseAndRemoveRecording(memo);
