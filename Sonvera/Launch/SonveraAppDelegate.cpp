@@ -208,7 +208,9 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     if (error) {
         // New memos can be recorded: their files bring them back.
         MemoWork::memosLogger()->errorWithError(error);
-        UserAlert{localizedText(u"Launch-NoMemosTitle"_s), localizedText(u"Launch-NoMemosMessage"_s),
+        const QString remedy = UserAlert::remedyFor(error);
+        UserAlert{localizedText(u"Launch-NoMemosTitle"_s),
+            remedy.isEmpty() ? localizedText(u"Launch-NoMemosMessage"_s) : remedy,
             {{localizedText(u"Launch-TryAgain"_s), [this] { loadMemos(); }}}}
             .present();
     }

@@ -2,18 +2,21 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 
-void tellFailure(const QList<Recording::Pointer> &remaining) {
-    const QString message =
-        remaining.size() == 1 ? format(localizedText(u"DeletingFailedMessage"_s), remaining.first()->title())
-                              : format(localizedText(u"DeletingSeveralFailedMessage"_s), remaining.size());
-    KTUIAlertControllerManager::infoAlertControllerWithTitle(localizedText(u"DeletingFailedTitle"_s), message)
-        ->tryPresentInKeyWindow();
+void tellFailure(const RecordingList::Remaining &remaining) {
+    const QList<Recording::Pointer> &memos = remaining.recordings;
+    const QString what = memos.size() == 1
+                             ? format(localizedText(u"DeletingFailedMessage"_s), memos.first()->title())
+                             : format(localizedText(u"DeletingSeveralFailedMessage"_s), memos.size());
+    UserAlert{
+        localizedText(u"DeletingFailedTitle"_s), what + u'\n' + UserAlert::reasonOf(remaining.error), {}}
+        .present();
 }
 
 void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Pointer &coordinator,
@@ -30,8 +33,8 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
         if (recordings.contains(coordinator->recording()))
             coordinator->setRecording(nullptr);
     }
-    const auto completion = [changed](const QList<Recording::Pointer> &remaining) {
-        if (remaining.isEmpty())
+    const auto completion = [changed](const RecordingList::Remaining &remaining) {
+        if (remaining.recordings.isEmpty())
             return;
         if (changed)
             changed();

@@ -119,7 +119,7 @@ void RecordingSession::programWillEnd() {
         return;
     // Nothing is left to do it later.
     const auto isGone = std::make_shared<std::atomic<bool>>(false);
-    recording->deleteFromDatabase([isGone] { *isGone = true; });
+    recording->deleteFromDatabase([isGone](const Error &) { *isGone = true; });
     MainLoop::shared().runUntil([&] { return bool(*isGone); }, MostSecondsToEnd);
 }
 

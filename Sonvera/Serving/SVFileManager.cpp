@@ -213,8 +213,8 @@ SVFileManager::Result SVFileManager::erase(const Recording::Pointer &recording) 
         }
         if (RecordingAudioManager::sharedRecordingAudioManager()->recording() == recording)
             RootScreens::shared()->dismissPresentedRecording();
-        m_list->eraseAndRemoveRecording(recording, [&](const QList<Recording::Pointer> &remaining) {
-            if (!remaining.isEmpty())
+        m_list->eraseAndRemoveRecording(recording, [&](const RecordingList::Remaining &remaining) {
+            if (!remaining.recordings.isEmpty())
                 result = Result::Failed;
             ended.signal();
         });

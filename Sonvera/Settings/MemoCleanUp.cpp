@@ -88,8 +88,8 @@ void MemoCleanUp::remove(const QList<Pair> &pairs, const KTNSProgress::Pointer &
             duplicates.append(duplicate);
     }
     m_list->eraseAndRemoveRecordings(duplicates, [self = sharedFrom(this), count = duplicates.size(),
-                                                     progress](const QList<Recording::Pointer> &remaining) {
-        self->m_removedCount = count - remaining.size();
-        progress->setProgressFinishedWithError();
+                                                     progress](const RecordingList::Remaining &remaining) {
+        self->m_removedCount = count - remaining.recordings.size();
+        progress->setProgressFinishedWithError(remaining.error);
     });
 }

@@ -178,14 +178,14 @@ public:
     void dehydrate();
     /// Notes the files, removes the row, then moves the files to the trash, on a queue, and calls the
     /// completion. Files that other memos use stay. When the database refuses, so does the memo, and
-    /// isDeleted() is false again.
-    void deleteFromDatabase(const std::function<void()> &completion = {}) {
+    /// isDeleted() is false again; the completion hears why.
+    void deleteFromDatabase(const std::function<void(const Error &)> &completion = {}) {
         deleteFromDatabase({sharedFrom(this)}, completion);
     }
     /// The same for many. All their rows go before the first file does; what is left of the files when the
     /// program ends, the next start removes.
     static void deleteFromDatabase(
-        const QList<Pointer> &recordings, const std::function<void()> &completion = {});
+        const QList<Pointer> &recordings, const std::function<void(const Error &)> &completion = {});
     /// From now on only the file is saved.
     void databaseDidClose();
     RecordingDatabase::Pointer database() const;
@@ -521,7 +521,7 @@ private:
     /// serves for all until then.
     void callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &));
     /// Tries again, and tells the user what would be lost when the program ends.
-    void saveFailed();
+    void saveFailed(const Error &error);
     /// The memo's file and the segments of its edit list.
     QList<FileRemoval> ownFiles() const;
     /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.
@@ -532,8 +532,8 @@ private:
     void noteFileNumber();
     void setDeleted(bool isDeleted);
     struct Deletion;
-    static QList<Deletion> deleteRows(const QList<Pointer> &recordings);
-    bool deleteRow(const Deletion &deletion);
+    static QList<Deletion> deleteRows(const QList<Pointer> &recordings, Error *error);
+    bool deleteRow(const Deletion &deletion, Error *error = nullptr);
     static void deleteFileWhenFree(Deletion deletion);
     static void deleteFiles(QList<Deletion> deletions);
     /// Reads those of the file where they're wanted, or once more.

@@ -331,7 +331,7 @@ void RecordingList::eraseAndRemoveRecording(
         m_deletedRecordings.insert(recording);
     }
     removeRecording(recording);
-    recording->deleteFromDatabase([self = sharedFrom(this), recording, completion] {
+    recording->deleteFromDatabase([self = sharedFrom(this), recording, completion](const Error &error) {
         if (!recording->isDeleted())
             self->addRecording(recording);
         {
@@ -339,8 +339,8 @@ void RecordingList::eraseAndRemoveRecording(
             self->m_deletedRecordings.remove(recording);
         }
         if (completion)
-            MainLoop::shared().post([recording, completion] {
-                completion(recording->isDeleted() ? QList<Recording::Pointer>() : QList{recording});
+            MainLoop::shared().post([recording, completion, error] {
+                completion(recording->isDeleted() ? Remaining() : Remaining{{recording}, error});
             });
     });
 }
@@ -355,13 +355,13 @@ void RecordingList::eraseAndRemoveRecordings(
         hasRows |= bool(recording->database());
     }
     const auto erase = [self = sharedFrom(this), each, completion] {
-        Recording::deleteFromDatabase(each, [self, each, completion] {
+        Recording::deleteFromDatabase(each, [self, each, completion](const Error &error) {
             QList<Recording::Pointer> deleted, kept;
             for (const auto &recording : each)
                 (recording->isDeleted() ? deleted : kept).append(recording);
             self->removeRecordings(deleted);
             if (completion)
-                MainLoop::shared().post([kept, completion] { completion(kept); });
+                MainLoop::shared().post([kept, completion, error] { completion({kept, error}); });
         });
     };
     // Thousands take a while.

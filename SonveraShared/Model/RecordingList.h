@@ -67,7 +67,12 @@ public:
     // Delete memos with their rows and files. One leaves the list at once, several do together when all are
     // deleted; until then isDeleted() tells them. Those that couldn't be deleted are in the list, and the
     // completion, which comes on the main thread, hears of them.
-    using ErasureCompletion = std::function<void(const QList<Recording::Pointer> &remaining)>;
+    struct Remaining {
+        QList<Recording::Pointer> recordings;
+        /// Why they stay.
+        Error error;
+    };
+    using ErasureCompletion = std::function<void(const Remaining &remaining)>;
     void eraseAndRemoveRecording(
         const Recording::Pointer &recording, const ErasureCompletion &completion = {});
     void eraseAndRemoveRecordings(

@@ -1,5 +1,6 @@
 #include "SonveraShared/Runners/AudioRunnerCoordinator.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorCoordinator.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/FileManager.h"
@@ -97,7 +98,7 @@ void AudioRunnerCoordinator::finishCoordinator() {
 
 void AudioRunnerCoordinator::showError(const Error &error) {
     if (auto *screen = this->screen(); screen && error && !error.isCancelled())
-        screen->showErrorMessage(error.localizedDescription());
+        screen->showErrorMessage(UserAlert::reasonOf(error));
 }
 
 void AudioRunnerCoordinator::updateState() {

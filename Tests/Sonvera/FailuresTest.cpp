@@ -1,23 +1,26 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/MemoActions/MemoDeletion.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Sonvera/Settings/CloudSetting.h"
 #include "Sonvera/Settings/TrashViewController.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/SimulatedDisks.h"
 
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/CloudContainer.h"
 
 #include <QDir>
 
-#include <sys/mount.h>
-
 class FailuresTest : public CoordinatorTest {
 protected:
     FailuresTest() {
         RecordingList::setSharedRecordingList(list);
-        UserAlert::presenter() = [this](const UserAlert &alert) { alerts << alert.message; };
+        UserAlert::presenter() = [this](const UserAlert &alert) {
+            titles << alert.title;
+            alerts << alert.message;
+        };
     }
     ~FailuresTest() override {
         finishWork();
@@ -32,9 +35,20 @@ protected:
         finishWork();
         return memo;
     }
+    /// Sound and timers go on meanwhile.
+    static bool advanceUntil(const std::function<bool()> &condition) {
+        return wait([&] {
+            if (!condition())
+                MainLoop::shared().advance(0.05);
+            return condition();
+        });
+    }
+    bool waitForAlert() const {
+        return advanceUntil([this] { return !alerts.isEmpty(); });
+    }
 
     const QTemporaryDir folder;
-    QStringList alerts;
+    QStringList titles, alerts;
 };
 
 TEST_F(FailuresTest, SayTheSameEverywhere) {
@@ -55,53 +69,110 @@ TEST_F(FailuresTest, SayTheSameEverywhere) {
     const Url file = Url::fromFilePath(folder.filePath(u"Walk.m4a"_s), false);
     saveSound(file.path(), tone({44100, 1}, 0.3, 440));
     Recording::Pointer memo;
+    UserDefaults::setAlwaysDeleteMemo(true);
+    UserDefaults::setTrashcanEnabled(true);
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    Url trashed;
+    const auto fillTrash = [&] {
+        trashed = trash->baseURL().appendingPathComponent(u"Old.m4a"_s);
+        saveSound(trashed.path(), tone({44100, 1}, 0.3, 440));
+        ASSERT_TRUE(trash->registerItemAtFileURL(trashed, file));
+    };
+    const auto makeMemo = [&] { memo = memoWithSound(); };
     const struct {
         const char *name;
         std::function<void()> prepares, fails;
+        bool writes = true;
     } ways[] = {
-        {"recording",
+        {"first take", [&] { session->beginNew(); }, [&] { session->record(); }},
+        {"further take", [&] { load(memoWithSound(), RecordingAudioManager::RecordingMode); },
+            [&] { session->record(); }},
+        {"running take",
             [&] {
                 session->beginNew();
                 session->record();
                 ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+                advance(1);
             },
-            [&] { advance(2); }},
+            [] {}},
         {"import", [] {}, [&] { MemoImport::importFiles(list, {file}); }},
-        {"conversion", [&] { memo = memoWithSound(); }, [&] { memo->convertToAAC(0); }},
-        {"cloud", [&] { memo = memoWithSound(); }, [&] { UserDefaults::setUseiCloud(true); }},
+        {"conversion", makeMemo, [&] { memo->convertToAAC(0); }},
+        {"cloud", makeMemo, [&] { UserDefaults::setUseiCloud(true); }},
+        {"into the trash", makeMemo, [&] { MemoDeletion::deleteRecordings({memo}, coordinator, nullptr); }},
+        {"out of the trash", fillTrash, [&] { MemoImport::importFiles(list, {trashed}); }},
+        {"emptying the trash", fillTrash, [] { TrashViewController::emptyTrash(); }, false},
     };
     for (const auto &[number, remedy] : failures)
-        for (const auto &[name, prepares, fails] : ways) {
-            SCOPED_TRACE(testing::Message() << name << ": " << strerror(number));
-            prepares();
-            alerts.clear();
-            {
-                const FailingFileWrites broken(1, number);
-                fails();
-                EXPECT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+        for (const auto &[name, prepares, fails, writes] : ways)
+            // A disk refuses a file at once, or only what is written into it.
+            for (const bool isAtOnce : {true, false}) {
+                if (!isAtOnce && !writes)
+                    continue;
+                SCOPED_TRACE(
+                    testing::Message() << name << ": " << strerror(number) << (isAtOnce ? ", at once" : ""));
+                prepares();
+                alerts.clear();
+                {
+                    std::unique_ptr<FileWrites> disk;
+                    if (isAtOnce)
+                        disk = std::make_unique<RefusingDisk>(QDir::tempPath(), number);
+                    else
+                        disk = std::make_unique<FailingFileWrites>(1, number);
+                    fails();
+                    EXPECT_TRUE(waitForAlert());
+                    finishWork();
+                }
+                for (const QString &alert : std::as_const(alerts))
+                    EXPECT_TRUE(alert.contains(QString::fromUtf8(remedy))) << qPrintable(alert);
+                session->finish();
+                finishWork();
             }
-            EXPECT_TRUE(alerts.value(0).contains(QString::fromUtf8(remedy))) << qPrintable(alerts.value(0));
-            session->finish();
-            finishWork();
-        }
     CloudContainer::setShared(nullptr);
 }
 
-TEST_F(FailuresTest, SayTheSameInTheTrash) {
-    const auto trash = KTNSFileManagerTrash::defaultManager();
-    const QString locked = trash->baseURL().path() + u"/Locked"_s;
-    QDir().mkpath(locked);
-    const QByteArray path = locked.toUtf8();
-    if (::mount("tmpfs", path.constData(), "tmpfs", 0, nullptr) != 0)
-        GTEST_SKIP() << "only root may mount";
-    saveSound(locked + u"/Walk.m4a"_s, tone({44100, 1}, 0.3, 440));
-    EXPECT_EQ(::mount(nullptr, path.constData(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
-    TrashViewController::emptyTrash();
-    EXPECT_TRUE(wait([&] { return !alerts.isEmpty(); }));
-    EXPECT_TRUE(alerts.value(0).startsWith(u"The folder can’t be written to."_s))
-        << qPrintable(alerts.value(0));
-    EXPECT_EQ(::umount(path.constData()), 0);
-    trash->emptyTrashAndReturnError();
+TEST_F(FailuresTest, SayTheSameWheneverTheMicrophoneIsLost) {
+    using State = TakeStarter::State;
+    const AudioPort microphone = devices->ports(AudioDevices::Direction::Input).first();
+    const auto session = make<RecordingSession>(coordinator);
+    const struct {
+        TakeStarter::Mode mode;
+        /// When it goes; Off for before the start.
+        State state;
+        const char *title;
+    } cases[] = {
+        {TakeStarter::AtOnce, State::Off, "Can’t record"},
+        {TakeStarter::AtOnce, State::Recording, "Recording stopped"},
+        {TakeStarter::BySound, State::Off, "Can’t record"},
+        {TakeStarter::BySound, State::WaitsForSound, "Can’t record"},
+        {TakeStarter::BySound, State::Recording, "Recording stopped"},
+        {TakeStarter::ByTimer, State::CountsDown, "Can’t record"},
+    };
+    UserDefaults::setDefaultRecordingActivationTimer(1);
+    for (const auto &[mode, state, title] : cases) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << ", state " << int(state));
+        UserDefaults::setDefaultRecordingControllerType(mode);
+        frequency = state == State::WaitsForSound ? 0 : 440;
+        session->beginNew();
+        alerts.clear();
+        titles.clear();
+        if (state != State::Off)
+            session->record();
+        ASSERT_TRUE(advanceUntil([&, state = state] { return session->starter()->state() == state; }));
+        devices->unplug(microphone.uid);
+        if (state == State::Off)
+            session->record();
+        EXPECT_TRUE(waitForAlert());
+        finishWork();
+        EXPECT_EQ(titles, QStringList(QString::fromUtf8(title)));
+        EXPECT_EQ(alerts,
+            QStringList(
+                u"The microphone isn’t connected. Connect it, or choose another one, then try again."_s));
+        EXPECT_FALSE(session->isRecordingOrWaitingForActivation());
+        devices->plug(AudioDevices::Direction::Input, microphone);
+        session->finish();
+        finishWork();
+    }
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
 }
 
 TEST_F(FailuresTest, KnowWhatHelpsAgainstTheirCause) {

@@ -288,9 +288,11 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     noteFileNumber();
     if (isNameBehind)
         renameFileUsingTitle(hold, &problem);
+    // The database is vaguer about its failures.
+    const Error problemOfFile = problem;
     const bool isRowSaved = !database() || commitRow(&problem);
     if (problem && !problem.isNoSuchFile() && !isRowSaved && isFileUnsaved())
-        saveFailed();
+        saveFailed(problemOfFile ? problemOfFile : problem);
     else
         m_unsavedSince = 0;
     // Another program has written the file meanwhile.
@@ -299,7 +301,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     return problem ? fail(error, problem) : isRowSaved;
 }
 
-void Recording::saveFailed() {
+void Recording::saveFailed(const Error &error) {
     constexpr double secondsToMakeRoom = 60, secondsBetweenAlerts = 600;
     const double now = MainLoop::shared().uptime();
     double since = 0;
@@ -313,8 +315,8 @@ void Recording::saveFailed() {
     static std::atomic<double> lastAlert = -secondsBetweenAlerts;
     if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
         return;
-    UserAlert{
-        localizedText(u"SavingFailedTitle"_s), ::format(localizedText(u"SavingFailedMessage"_s), title()), {}}
+    UserAlert{localizedText(u"SavingFailedTitle"_s),
+        ::format(localizedText(u"SavingFailedMessage"_s), title()) + u'\n' + UserAlert::reasonOf(error), {}}
         .present();
 }
 

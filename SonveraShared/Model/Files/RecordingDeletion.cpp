@@ -28,7 +28,7 @@ struct Recording::Deletion {
 };
 
 void Recording::deleteFromDatabase(
-    const QList<Pointer> &recordings, const std::function<void()> &completion) {
+    const QList<Pointer> &recordings, const std::function<void(const Error &)> &completion) {
     QList<Pointer> stored;
     for (const auto &memo : recordings) {
         MemoWork::memosLogger()->info(
@@ -45,20 +45,21 @@ void Recording::deleteFromDatabase(
     }
     if (stored.isEmpty()) {
         if (completion)
-            completion();
+            completion({});
         return;
     }
     MemoWork::fileOperationQueue()->async([stored, completion] {
-        QList<Deletion> free = deleteRows(stored), busy;
+        Error error;
+        QList<Deletion> free = deleteRows(stored, &error), busy;
         free.removeIf([&](const Deletion &deletion) {
             if (!deletion.hold)
                 busy.append(deletion);
             return !deletion.hold;
         });
         const auto remaining = std::make_shared<std::atomic<qsizetype>>(busy.size() + 1);
-        const auto end = [remaining, completion] {
+        const auto end = [remaining, completion, error] {
             if (--*remaining == 0 && completion)
-                completion();
+                completion(error);
         };
         for (const Deletion &deletion : std::as_const(busy))
             MemoWork::fileOperationQueue()->async([deletion, end] {
@@ -76,7 +77,7 @@ void Recording::setDeleted(bool isDeleted) {
 }
 
 /// Memos that stay are no longer deleted, and left out of the answer.
-QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recordings) {
+QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recordings, Error *error) {
     const auto stay = [](const Pointer &memo) {
         memo->setDeleted(false);
         memo->scheduleNotificationOrDueIfNeeded();
@@ -93,11 +94,13 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
             memo->followRename();
         deletion.files = memo->ownFiles();
         // The next scan would bring the memo back.
-        if (std::ranges::any_of(
-                deletion.files, [](const FileRemoval &file) { return isWriteProtected(file.path); }))
-            stay(memo);
-        else
+        const auto kept = std::ranges::find_if(deletion.files, isWriteProtected, &FileRemoval::path);
+        if (kept == deletion.files.end()) {
             deletions.append(deletion);
+        } else {
+            fail(error, Error::cocoa(CocoaError::FileWriteNoPermission, kept->path));
+            stay(memo);
+        }
     }
     // The next start removes the files of memos that have no row any more, and gives the trash what is stored
     // for them.
@@ -125,8 +128,8 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
     // Without a note of its files, nothing is removed. Where the database keeps one, it may let go of others.
     const bool areRemoved = keys.isEmpty() || database->removeRows(keys, files);
     deletions.removeIf([&](const Deletion &deletion) {
-        const bool isRemoved =
-            (areRemoved && together.contains(deletion.memo.get())) || deletion.memo->deleteRow(deletion);
+        const bool isRemoved = (areRemoved && together.contains(deletion.memo.get())) ||
+                               deletion.memo->deleteRow(deletion, error);
         if (isRemoved)
             deletion.memo->databaseDidClose();
         else
@@ -136,9 +139,9 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
     return deletions;
 }
 
-bool Recording::deleteRow(const Deletion &deletion) {
+bool Recording::deleteRow(const Deletion &deletion, Error *error) {
     const std::lock_guard commit(m_commitLock);
-    return !deletion.database || deletion.database->removeRow(primaryKey(), deletion.files);
+    return !deletion.database || deletion.database->removeRow(primaryKey(), deletion.files, error);
 }
 
 void Recording::deleteFileWhenFree(Deletion deletion) {

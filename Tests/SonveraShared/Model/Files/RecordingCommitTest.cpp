@@ -215,6 +215,7 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
     }
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts.first().contains(memo->title()));
+    EXPECT_TRUE(alerts.first().contains(u"The disk is full."_s)) << qPrintable(alerts.first());
     execute(u"DROP TRIGGER full"_s);
     MainLoop::shared().advance(100);
     drain();
@@ -519,7 +520,7 @@ TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
         u"CREATE TRIGGER keep BEFORE DELETE ON recordings WHEN old.pk!=%1 BEGIN SELECT RAISE(ABORT,''); END"_s
             .arg(third->primaryKey()));
     QList<Recording::Pointer> remaining;
-    const auto completion = [&](const auto &recordings) { remaining += recordings; };
+    const auto completion = [&](const auto &kept) { remaining += kept.recordings; };
     list->eraseAndRemoveRecording(memo, completion);
     list->eraseAndRemoveRecordings({other, third}, completion);
     drain();
