@@ -24,7 +24,7 @@ public:
     /// Null while transcription is off.
     std::shared_ptr<Listener> listen(const Recording::Pointer &recording);
     static KTAVAudioRecorder::RecordingTapBlock tapFor(const std::shared_ptr<Listener> &listener);
-    /// Its file is complete; the result may come later.
+    /// The listener's file is complete; the result may come later.
     static void endAudio(const std::shared_ptr<Listener> &listener);
     /// Where its sound goes is only found out from its file: the next start brings the words.
     static void leaveWordsForLater(const std::shared_ptr<Listener> &listener);

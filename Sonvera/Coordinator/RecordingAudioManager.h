@@ -126,7 +126,7 @@ public:
     // Load another memo for playing, and play it if this one was running. False when there is none.
     bool skipToPreviousRecording();
     bool skipToNextRecording();
-    /// That many seconds back.
+    /// The bookmark lies that many seconds before the position.
     Bookmark::Pointer addBookmarkWithOffset(double seconds);
     double speedMultiplier() const { return m_speedMultiplier; }
     /// Holds until the mode or the memo changes. False when the player refuses.
@@ -277,7 +277,7 @@ private:
     std::weak_ptr<RecordingAudioManagerDelegate> m_delegate;
     RecordingList::Pointer m_recordingList;
     Recording::Pointer m_recording;
-    /// Its own list, which stays the same one while this holds it.
+    /// The memo's own list, which stays the same one while this holds it.
     BookmarkList::Pointer m_bookmarks;
     Mode m_mode = PlayingMode;
     ActionAtPlaybackEnd m_actionAtPlaybackEnd = DoNothing;

@@ -10,7 +10,7 @@
 struct FtpItem {
     /// In the server's encoding.
     QByteArray name;
-    /// Those that the server tells; without a name. Of a link, they are its own.
+    /// The attributes that the server tells; without a name. Of a link, they are its own.
     QVariantMap attributes;
 };
 

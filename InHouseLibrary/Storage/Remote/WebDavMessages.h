@@ -18,7 +18,7 @@ KTNSXMLTreeNode::Pointer parse(const QByteArray &document, const QString &rootNa
 struct Item {
     /// Percent-encoded, without a "/" at its end.
     QString path;
-    /// Those that the server tells; at least the name.
+    /// The attributes that the server tells; at least the name.
     QVariantMap attributes;
 };
 /// One response element. Its path is null when it has none.
