@@ -160,13 +160,14 @@ protected:
 };
 
 // Whatever is done in whatever order: each sound, bookmark and word is where it belongs. RANDOM_TAKES_ROUNDS
-// asks for more rounds.
+// asks for more rounds, RANDOM_TAKES_SEED for other ones.
 TEST_F(RandomTakes, StayInTheirPlaces) {
     const int rounds = std::max(6, qEnvironmentVariableIntValue("RANDOM_TAKES_ROUNDS"));
+    const int firstSeed = qEnvironmentVariableIntValue("RANDOM_TAKES_SEED");
     // First one that has found a fault.
     constexpr int FaultySeed = 159;
     for (int round = -1; round < rounds; ++round) {
-        const int seed = round < 0 ? FaultySeed : round;
+        const int seed = round < 0 ? FaultySeed : firstSeed + round;
         random.seed(unsigned(seed));
         expected = {};
         history = u"seed %1\n"_s.arg(seed);
