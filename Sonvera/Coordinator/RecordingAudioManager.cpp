@@ -14,6 +14,7 @@
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <cassert>
 #include <cerrno>
 
 /// How long the end of the program waits for a memo that is being loaded.
@@ -211,9 +212,9 @@ void RecordingAudioManager::setMode(Mode mode) {
 void RecordingAudioManager::enter(State state) {
     enum : unsigned { Stands = 1, Loads = 2, Plays = 4, Takes = 8, Ends = 16 };
     // What may follow each of them, in their order.
-    static constexpr unsigned followers[] = {
+    [[maybe_unused]] static constexpr unsigned followers[] = {
         Stands | Loads | Plays | Takes, Stands | Loads, Ends, Takes | Ends, Stands};
-    Q_ASSERT(followers[m_state.index()] & (1U << state.index()));
+    assert(followers[m_state.index()] & (1U << state.index()));
     // Whatever the main thread waits for next, it isn't a file that nobody wants any more.
     if (const auto *loading = std::get_if<Loading>(&m_state))
         loading->result->take();
