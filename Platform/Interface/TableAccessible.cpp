@@ -16,6 +16,7 @@ public:
     ~TableAccessible() override;
 
     TableView *table() const { return static_cast<TableView *>(widget()); }
+    QString text(QAccessible::Text kind) const override;
     int childCount() const override;
     QAccessibleInterface *child(int index) const override;
     int indexOfChild(const QAccessibleInterface *child) const override;
@@ -115,8 +116,9 @@ public:
             state.selected = row.selected;
             state.focusable = true;
             state.focused = row.focused;
-            state.checkable = row.checkable;
-            state.checked = row.checked;
+            const bool hasMark = cell()->shownAccessory() == TableViewCell::Accessory::Checkmark;
+            state.checkable = row.checkable || hasMark;
+            state.checked = row.checked || hasMark;
         }
         return state;
     }
@@ -143,6 +145,13 @@ private:
 TableAccessible::~TableAccessible() {
     for (QAccessible::Id id : std::as_const(m_standIns))
         QAccessible::deleteAccessibleInterface(id);
+}
+
+QString TableAccessible::text(QAccessible::Text kind) const {
+    // Without rows, nothing else tells what stands there in their place.
+    if (kind == QAccessible::Description && childCount() == 0 && !table()->m_sections.empty())
+        return table()->m_sections.front().footer;
+    return QAccessibleWidget::text(kind);
 }
 
 int TableAccessible::childCount() const {

@@ -280,7 +280,8 @@ void TableView::arrange() {
         else if (section.header.isEmpty())
             section.headerHeight = isGrouped && row > 0 ? CardGap : 0;
         else
-            section.headerHeight = isGrouped ? TitleHeight : PlainTitleHeight;
+            section.headerHeight =
+                (isGrouped ? TitleHeight : PlainTitleHeight) + furtherLinesHeight(section.header);
         section.footerHeight = 0;
         if (section.footerView) {
             section.footerHeight = heightOf(section.footerView);
@@ -480,6 +481,14 @@ void TableView::scrollContentsBy(int, int dy) {
     layOutCells();
     if (const auto delegate = m_delegate.lock())
         delegate->didScroll(this);
+}
+
+int TableView::furtherLinesHeight(const QString &header) const {
+    const QFontMetrics metrics(headerFont());
+    const int margin = m_style == Style::Grouped ? Theme::CardMargin : Theme::OuterMargin;
+    const QRect room(0, 0, rowsWidth() - 2 * margin, 10000);
+    return std::max(
+        0, metrics.boundingRect(room, Qt::TextWordWrap, header).height() - metrics.lineSpacing() - 1);
 }
 
 void TableView::updateCells() {

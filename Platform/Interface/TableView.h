@@ -272,6 +272,9 @@ private:
     void moveByUser(const IndexPath &from, const IndexPath &to, bool animated = true);
     void openContextMenu(const IndexPath &path, const QPoint &globalPoint);
     void updateCells();
+    static QFont headerFont() { return Theme::font(13, QFont::DemiBold); }
+    /// What a header needs beyond its first line.
+    int furtherLinesHeight(const QString &header) const;
     /// Of a row out of view: its cell is made for the question.
     QString nameOfHiddenRow(const IndexPath &path);
     void pruneSelection();

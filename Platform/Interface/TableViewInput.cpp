@@ -1,6 +1,5 @@
 #include "Platform/Interface/TableGestures.h"
 
-#include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/InterfaceText.h"
@@ -13,6 +12,7 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMimeData>
+#include <QPainter>
 #include <QScrollBar>
 #include <QStyle>
 
@@ -151,19 +151,20 @@ void TableView::paintEvent(QPaintEvent *event) {
         if (!all.intersects(event->rect()))
             continue;
         const int margin = isGrouped ? Theme::CardMargin : Theme::OuterMargin;
-        const QColor color = Theme::color(Theme::Color::SecondaryLabel);
-        if (!section.headerView && !section.header.isEmpty())
-            drawText(painter,
-                QRectF(all.left() + margin, all.top() + (isGrouped ? 10 : 0), all.width() - 2 * margin, 32),
-                section.header, Theme::font(13, QFont::DemiBold), color,
-                QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter);
+        const int flags = int(Qt::TextWordWrap | QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft));
+        painter.setPen(Theme::color(Theme::Color::SecondaryLabel));
+        if (!section.headerView && !section.header.isEmpty()) {
+            const int above = isGrouped ? 10 : 0;
+            painter.setFont(headerFont());
+            painter.drawText(QRect(all.left() + margin, all.top() + above, all.width() - 2 * margin,
+                                 section.headerHeight - above),
+                flags | Qt::AlignVCenter, section.header);
+        }
         if (!section.footerView && !section.footer.isEmpty()) {
             painter.setFont(Theme::font(Theme::TextStyle::Footnote));
-            painter.setPen(color);
             painter.drawText(QRect(all.left() + margin, all.bottom() + 1 - section.footerHeight + 7,
                                  all.width() - 2 * margin, section.footerHeight),
-                int(Qt::TextWordWrap | QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft)),
-                section.footer);
+                flags, section.footer);
         }
     }
 }
@@ -237,6 +238,18 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         }
         // At the end, the user still has to see where that is.
         go(contains(to) ? to : from);
+        return;
+    }
+    case Qt::Key_Left:
+    case Qt::Key_Right: {
+        // A row that is a slider or a choice takes these keys as its control would.
+        const auto places = focusableIn(m_current);
+        auto *control = places.size() == 1 ? dynamic_cast<Control *>(places.first()) : nullptr;
+        const auto range = control ? control->accessibleRange() : std::nullopt;
+        if (!range || !hasFocus() || m_isCurrentGuessed || (event->modifiers() & ~Qt::KeypadModifier))
+            break;
+        const bool isForward = (event->key() == Qt::Key_Right) == (layoutDirection() == Qt::LeftToRight);
+        control->adjustTo(range->value + (isForward ? range->step : -range->step));
         return;
     }
     case Qt::Key_Home:

@@ -58,6 +58,7 @@ void KTUIProgressInfoCell::updateContent() {
     const Error error = progress->error();
     m_errorText = error ? UserAlert::reasonOf(error) : QString();
     const double part = progress->currentProgressPercentage();
+    m_bar->setAccessibleName(m_name);
     m_bar->setProgress(part);
     m_bar->setVisible(!error);
     setAccessory(error ? Accessory::Disclosure : Accessory::None);
@@ -75,8 +76,10 @@ void KTUIProgressInfoCell::updateContent() {
         setAccessoryView(nullptr);
     }
     // A cancelled progress stops when its work has heard of it.
-    if (m_cancelButton)
+    if (m_cancelButton) {
         m_cancelButton->setEnabled(!progress->isCanceled());
+        m_cancelButton->setAccessibleDescription(m_name);
+    }
 
     const QString state = error ? m_errorText : format("%d%%", std::lround(part * 100));
     if (const QString name = m_name + u", "_s + state; name != accessibleName())

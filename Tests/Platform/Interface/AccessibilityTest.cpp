@@ -73,6 +73,8 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
         auto *cell = table->dequeue(QString::number(std::min(path.row, 2)));
         cell->setText(u"Memo %1"_s.arg(path.row));
+        cell->setAccessory(
+            path.row == 3 ? TableViewCell::Accessory::Checkmark : TableViewCell::Accessory::None);
         if (path.row == 0 && !cell->accessoryView()) {
             auto *slider = new Slider;
             slider->setAccessibleName("Volume");
@@ -129,9 +131,10 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
         const QString read = python.readAllStandardOutput();
         SCOPED_TRACE(python.readAllStandardError().toStdString());
         SCOPED_TRACE(read.toStdString());
-        for (const char *line : {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'",
-                 "slider 'Volume' 0.25", "check box 'Star' checked", "list item 'Memo 2' selected",
-                 "list item 'Memo 11'", "at 'Memo 0'", "announced 'Recording has started'"})
+        for (const char *line :
+            {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'", "slider 'Volume' 0.25",
+                "check box 'Star' checked", "list item 'Memo 2' selected", "list item 'Memo 3' checked",
+                "list item 'Memo 11'", "at 'Memo 0'", "announced 'Recording has started'"})
             EXPECT_TRUE(read.contains(QString::fromLatin1(line))) << line;
     }
     display.terminate();
