@@ -98,7 +98,7 @@ TableViewCell *InfoViewController::cellForRow(TableView *table, const IndexPath 
     cell->setAccessory(TableViewCell::Accessory::None);
     cell->setString(MemoSharing::shared()->address());
     cell->setValueAlignment(Qt::AlignRight);
-    cell->setValueEnabled(false);
+    cell->setValueReadOnly(true);
     showMemoAddressIn(table);
     return cell;
 }

@@ -114,7 +114,7 @@ void shareMemos(const Call &call) {
 
 void showMemoAddress(const Call &call) {
     call.cell->setString(MemoSharing::shared()->address());
-    call.cell->setValueEnabled(false);
+    call.cell->setValueReadOnly(true);
     if (auto *table = call.cell->tableView())
         showMemoAddressIn(table);
 }

@@ -409,6 +409,10 @@ void KTUIDetailTableViewCell::setValueEnabled(bool isEnabled) {
     updateControls();
 }
 
+void KTUIDetailTableViewCell::setValueReadOnly(bool isReadOnly) {
+    m_field->setReadOnly(isReadOnly);
+}
+
 void KTUIDetailTableViewCell::setAllowsEditionInNonEditingState(bool allows) {
     m_allowsEditionInNonEditingState = allows;
     updateControls();
@@ -429,6 +433,7 @@ void KTUIDetailTableViewCell::setIsInlineEditing(bool isEditing) {
 void KTUIDetailTableViewCell::prepareForReuse() {
     stopEditing();
     m_info = {};
+    setValueReadOnly(false);
     m_valueColor = Theme::Color::Label;
     KTUIEditableTableViewCell::prepareForReuse();
     updateField();

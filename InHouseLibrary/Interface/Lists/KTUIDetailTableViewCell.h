@@ -87,6 +87,8 @@ public:
     /// that opens something looks the same although its value can't be changed here.
     bool isValueEnabled() const { return m_isValueEnabled; }
     void setValueEnabled(bool isEnabled);
+    /// A text that can be selected and copied, but not changed; until the cell serves another row.
+    void setValueReadOnly(bool isReadOnly);
     /// Switches and sliders work only while the table is being edited, unless this is set.
     void setAllowsEditionInNonEditingState(bool allows);
     bool isEditionEnabled() const {

@@ -1,11 +1,13 @@
 #include "Sonvera/Serving/MemoSharing.h"
 
 #include "Platform/Network/HttpTransfer.h"
+#include "Sonvera/Information/InfoViewController.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/QtPrinters.h"
 
+#include <QClipboard>
 #include <QTemporaryDir>
 
 namespace {
@@ -54,6 +56,24 @@ protected:
         make<RecordingListWithDBStorage>(folder.filePath(u"memos.sql"_s));
     const std::shared_ptr<SVWebDAVRecordingServer> server = SVWebDAVRecordingServer::sharedServer();
 };
+
+TEST_F(MemoSharingTest, TheAddressCanBeCopiedButNotChanged) {
+    registerMemoServer();
+    UserDefaults::setWebDAVPassword(u"known"_s);
+    setSharing(true);
+    ASSERT_TRUE(waitFor([] { return MemoSharing::shared()->address().startsWith(u"http:"); }));
+    const auto information = make<InfoViewController>();
+    window->setRootViewController(information);
+    settle();
+    information->tableView()->setFocus(Qt::TabFocusReason);
+    for (const Qt::Key key : {Qt::Key_End, Qt::Key_Tab, Qt::Key_X})
+        QTest::keyClick(window->focusWidget(), key);
+    QTest::keyClick(window->focusWidget(), Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), MemoSharing::shared()->address());
+    window->setRootViewController(make<ViewController>());
+    settle();
+    setSharing(false);
+}
 
 TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
     const auto sharing = MemoSharing::shared();
