@@ -389,7 +389,7 @@ void Editor::setType(const Type &type) {
     }
     m_type = type;
     m_typeRow->setString(type ? type->name() : QString());
-    m_segments->segments->setSelectedIndex(
+    m_segments->setSelectedIndex(
         type ? int(std::max<qsizetype>(m_typeIdentifiers.indexOf(type->identifier()), 0)) : -1);
     typeDidChange();
 }
@@ -622,10 +622,16 @@ void Editor::checkDidEnd(
     m_account->setUseSecureConnection(checked->useSecureConnection());
     m_knownOptions = settableValues();
     const bool isFolder = isWrongAccountFolder(check->error()) && detailCells().contains(m_folder);
+    const bool isPicked = detailCells().contains(m_pickedFolder);
+    QString reason = accountErrorText(check->error());
+    if (isPicked && !isLinked())
+        reason = localizedText(u"Account-NoFolder"_s);
+    else if (check->error().is(UrlErrorDomain, UrlError::BadURL) && detailCells().contains(m_server))
+        reason = localizedText(u"Account-NoAddress"_s);
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
-        localizedText(isFolder ? u"Account-FolderFailed"_s : u"CannotConnectToServer"_s),
-        accountErrorText(check->error()), Alert::Style::ActionSheet);
+        localizedText(isFolder || isPicked ? u"Account-FolderFailed"_s : u"CannotConnectToServer"_s), reason,
+        Alert::Style::ActionSheet);
     alert->addCancelActionWithTitle(localizedText(u"OkButtonTitle"_s));
     // What is likely to be wrong.
     const bool isLogin = isWrongAccountLogin(check->error());

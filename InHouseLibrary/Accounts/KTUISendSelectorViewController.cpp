@@ -132,7 +132,7 @@ void Selector::setType(Type type, bool) {
         setEditing(false);
     setCanEditValues(m_canEditAccounts && m_type == Type::Server);
     if (m_segments)
-        m_segments->segments->setSelectedIndex(int(shown.indexOf(m_type)));
+        m_segments->setSelectedIndex(int(shown.indexOf(m_type)));
     if (m_type != previous)
         reload();
 }

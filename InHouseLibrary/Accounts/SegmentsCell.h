@@ -18,6 +18,17 @@ public:
     static constexpr int Height = Theme::ButtonHeight;
     SegmentedControl *const segments;
 
+    /// The row says the choice, too: it is where the keyboard arrives.
+    void setSelectedIndex(int index) {
+        segments->setSelectedIndex(index);
+        setAccessibleName(segments->accessibleName() + u", "_s + segments->accessibleValue());
+    }
+    bool activate(const std::optional<QPoint> &place) override {
+        if (!place)
+            segments->activate();
+        return !place;
+    }
+
 protected:
     void layoutContent(const QRect &) override { segments->setGeometry(rect()); }
 };

@@ -45,11 +45,13 @@ public:
     explicit Pane(QWidget *table)
         : m_table(table) {
         table->setParent(this);
+        setFocusProxy(table);
     }
     void setLock(QWidget *lock) {
         m_lock = lock;
         // Nobody reaches a row by the keyboard.
         m_table->setVisible(!lock);
+        setFocusProxy(lock ? nullptr : m_table);
         if (!lock)
             return;
         lock->setParent(this);

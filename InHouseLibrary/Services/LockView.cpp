@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Services/LockView.h"
 
+#include "Platform/Interface/InterfaceText.h"
+
 #include <QLabel>
 #include <QPainter>
 
@@ -70,8 +72,9 @@ LockView::LockView()
 
 void LockView::setTitle(const QString &title) {
     m_title->setText(title);
-    m_digits->setAccessibleName(title);
-    m_text->setAccessibleName(title);
+    const QString name = title.isEmpty() ? interfaceText("CodeFieldName") : title;
+    m_digits->setAccessibleName(name);
+    m_text->setAccessibleName(name);
     layOut();
 }
 

@@ -189,6 +189,21 @@ TEST_F(AccountEditorTest, KeepsOnlyATitleThatTheUserTyped) {
     EXPECT_EQ(field("Name")->text(), "Mine");
 }
 
+TEST_F(AccountEditorTest, TheRowOfTheTypesTakesKeysAndSaysTheChoice) {
+    auto *table = editor->tableView();
+    table->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(table, Qt::Key_Home);
+    QTest::keyClick(table, Qt::Key_Down);
+    const std::pair<Qt::Key, QString> steps[] = {{Qt::Key_Right, "WebDAV"}, {Qt::Key_Space, "Files"},
+        {Qt::Key_Right, "Files"}, {Qt::Key_Left, "WebDAV"}};
+    for (const auto &[key, name] : steps) {
+        QTest::keyClick(table, key);
+        settle();
+        EXPECT_EQ(editor->account()->accountType()->name(), name);
+        EXPECT_EQ(table->cellForRow({1, 0})->accessibleName(), "Type, " + name);
+    }
+}
+
 TEST_F(AccountEditorTest, KeepsWhatIsEnteredWhileTheUserSignsIn) {
     const auto service = make<ServiceType>();
     KTACAccountType::registerAccountType(service);

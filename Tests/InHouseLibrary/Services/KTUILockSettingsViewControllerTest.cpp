@@ -65,6 +65,7 @@ TEST_F(KTUILockSettingsViewControllerTest, OnlyWhoKnowsTheCodeChangesIt) {
     type(u"1234"_s);
     type(u"1234"_s);
     EXPECT_EQ(table()->cellForRow({0, 0})->text(), interfaceText("Button-DeactivateCode"));
+    EXPECT_EQ(window->focusWidget(), table());
     // Also when the program is left, or ends, while the settings are open.
     EXPECT_TRUE(KTUILockViewController::shouldPresentLockViewController(false));
     press({1, 0});
