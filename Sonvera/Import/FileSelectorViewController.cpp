@@ -110,7 +110,8 @@ FileSelectorViewController::Listing FileSelectorViewController::list(
             item.file.modificationDate = date.value<Date>();
         listing.items << item;
     }
-    QCollator order;
+    // The simplest locale doesn't know numbers.
+    QCollator order(QLocale().language() == QLocale::C ? QLocale(QLocale::English) : QLocale());
     order.setCaseSensitivity(Qt::CaseInsensitive);
     // The tenth part comes after the ninth.
     order.setNumericMode(true);
@@ -183,6 +184,8 @@ TableViewCell *FileSelectorViewController::cellForRow(TableView *table, const In
                                   : localizedText("Share-Button-ReviewConnectionParameters"));
     cell->setTextColor(isButton ? Theme::Color::Accent : Theme::Color::Label);
     cell->setDetailText(item.isFolder ? QString() : detailsOf(item.file));
+    if (item.isFolder)
+        cell->setAccessibleName(format(localizedText("Import-Folder"), item.file.name));
     cell->setIcon(item.isFolder ? u"folder"_s : QString());
     cell->setEditingAccessory(
         item.isFolder ? TableViewCell::Accessory::Disclosure : TableViewCell::Accessory::None);

@@ -40,8 +40,6 @@ public:
 class FileSelectorTest : public InterfaceTest {
 protected:
     void open() {
-        // The simplest locale, that of tests, doesn't know numbers.
-        QLocale::setDefault(QLocale("en_US"));
         KTACAccountType::registerAccountType(type);
         const auto account = KTACAccount::accountWithAccountTypeIdentifier("Simulated");
         const auto files =
@@ -104,5 +102,16 @@ TEST_F(FileSelectorTest, TriesAgainOrCorrectsTheAccount) {
     type->server->isThere = true;
     press(0);
     EXPECT_EQ(rows().size(), 3);
+}
+
+TEST_F(FileSelectorTest, MakesRoomForAllOfTheReasonInANarrowWindow) {
+    type->server->isThere = false;
+    open();
+    const auto roomAt = [this](int width) {
+        window->resize(width, 700);
+        settle();
+        return screen()->tableView()->rectForRow({0, 0}).top();
+    };
+    EXPECT_GT(roomAt(320), roomAt(1200));
 }
 } // namespace
