@@ -244,6 +244,28 @@ TEST_F(BoxTest, SendsLargeFilesInParts) {
     });
 }
 
+TEST_F(BoxTest, EndsAllPartsWhenCancelled) {
+    const QString sessions = "upload.box.com/api/2.0/files/upload_sessions/";
+    QTemporaryDir folder;
+    QFile file(folder.filePath("file"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.resize(3 * BoxClient::largestSingleUpload));
+    // One part is told to wait longer than this test does; the others may be anywhere.
+    server->control(
+        "fault", {{"on", sessions}, {"status", 429}, {"headers", QVariantMap{{"Retry-After", "299"}}}});
+    const auto progress = KTNSProgress::progress();
+    const Observation cancelling = progress->observe(KTNSProgressKey, [&](const Change &) {
+        if (progress->currentProgress() > 1000000)
+            progress->cancel();
+    });
+    offMainThread([&] {
+        Error error;
+        EXPECT_FALSE(
+            store->createFileAtURL(at("large"), Url::fromFilePath(file.fileName()), {}, &error, progress));
+        EXPECT_TRUE(error.isCancelled());
+        EXPECT_TRUE(server->requests(sessions).filter("commit").isEmpty());
+    });
+}
+
 TEST_F(BoxTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
     const QString uploads = "upload.box.com/api/2.0/files";
     offMainThread([&] {
