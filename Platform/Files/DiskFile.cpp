@@ -246,6 +246,11 @@ bool DiskFile::sync(Error *error) {
     return true;
 }
 
+void DiskFile::beginSync(quint64 offset, quint64 size) const {
+    ::sync_file_range(
+        m_descriptor, static_cast<off_t>(offset), static_cast<off_t>(size), SYNC_FILE_RANGE_WRITE);
+}
+
 bool DiskFile::isOpenForWriting(const QString &path) {
     DiskFile file;
     if (!file.open(path, Mode::Reading))

@@ -78,6 +78,9 @@ public:
     bool reserve(quint64 end, Error *error = nullptr);
     /// Returns when everything written so far is on the disk.
     bool sync(Error *error = nullptr);
+    /// Sets a stretch on its way to the disk, so that sync() has less to wait for. Only that tells of
+    /// failures.
+    void beginSync(quint64 offset, quint64 size) const;
 
     /// Whether anybody, this process included, has the file open for writing. False where the file system
     /// can't tell.

@@ -203,7 +203,8 @@ private:
             if (self->m_request.kind != FtpRequest::Kind::Upload)
                 self->m_total = toReceive;
         }
-        self->m_changed.notify_all();
+        if (self->m_telling.isDue(received + sent))
+            self->m_changed.notify_all();
         return self->m_standstill.isLongerThan(self->m_request.timeoutSeconds, received + sent);
     }
 
@@ -314,6 +315,7 @@ private:
     qint64 m_place = 0;
     Error m_fileError;
     Standstill m_standstill;
+    ProgressPace m_telling;
     FtpAnswer m_answer;
     QByteArray m_path;
     bool m_hasBegunAgain = false;

@@ -188,6 +188,7 @@ private:
     /// Comes at least every second.
     static int bytesMoved(void *context, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
         auto *const self = static_cast<CurlTransfer *>(context);
+        self->tellProgress();
         return self->m_standstill.isLongerThan(self->timeoutSeconds(), received + sent);
     }
 
@@ -198,8 +199,6 @@ private:
         if (size < 0)
             return CURL_READFUNC_ABORT;
         self->m_sent += size;
-        if (size > 0)
-            self->tellProgress();
         return static_cast<size_t>(size);
     }
 
@@ -250,8 +249,20 @@ private:
             self->m_data.append(bytes, static_cast<qsizetype>(size));
         }
         self->m_received += static_cast<qint64>(size);
-        self->tellProgress();
+        self->syncMeanwhile();
         return size;
+    }
+
+    /// The disk works while more arrives, not only after the last byte.
+    void syncMeanwhile() {
+        constexpr qint64 step = 16 << 20;
+        if (m_temporaryFile.isEmpty() || m_received - m_synced < step || m_syncIsDue.exchange(true))
+            return;
+        m_queue->async([self = shared_from_this(), from = m_synced] {
+            self->m_destination.beginSync(static_cast<quint64>(from), step);
+            self->m_syncIsDue = false;
+        });
+        m_synced += step;
     }
 
     bool isUnwanted() const { return m_response.status > m_options.highestWantedStatus; }
@@ -420,8 +431,9 @@ private:
         send();
     }
 
-    void tellProgress() {
-        if (!m_handlers.progress || m_progressIsDue.exchange(true))
+    void tellProgress(bool isLast = false) {
+        if (!m_handlers.progress || !m_telling.isDue(m_sent + m_received, isLast) ||
+            m_progressIsDue.exchange(true))
             return;
         m_queue->async([self = shared_from_this()] {
             self->m_progressIsDue = false;
@@ -432,6 +444,7 @@ private:
     void end(const Error &error) {
         if (std::exchange(m_ended, true))
             return;
+        tellProgress(true);
         if (m_handle)
             curl_easy_cleanup(std::exchange(m_handle, nullptr));
         m_body.close();
@@ -467,13 +480,15 @@ private:
     HttpBody m_body;
     // Read on the queue too.
     std::atomic<qint64> m_sent = 0, m_toSend = 0, m_received = 0;
-    std::atomic<bool> m_progressIsDue = false;
+    std::atomic<bool> m_progressIsDue = false, m_syncIsDue = false;
+    qint64 m_synced = 0;
     HttpResponse m_response;
     Answer m_answer = Answer::Unknown;
     bool m_hasAllFields = false;
     bool m_needsOwnConnection = false;
     bool m_wasSentTwice = false;
     Standstill m_standstill;
+    ProgressPace m_telling;
     int m_redirects = 0;
     int m_logins = 0;
     QList<QByteArray> m_loginFields;

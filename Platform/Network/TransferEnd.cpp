@@ -77,3 +77,12 @@ bool Standstill::isLongerThan(double seconds, curl_off_t moved) {
         m_movedAt = now;
     return now - m_movedAt > seconds;
 }
+
+bool ProgressPace::isDue(curl_off_t moved, bool isLast) {
+    const auto now = std::chrono::steady_clock::now();
+    if (moved == m_told || (now < m_next && !isLast))
+        return false;
+    m_told = moved;
+    m_next = now + std::chrono::milliseconds(20);
+    return true;
+}
