@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "Platform/Files/DiskFile.h"
 
 #include <QUuid>
 
@@ -167,6 +168,14 @@ MappedFile KTNSFileManager::contentsAtURL(
     });
 }
 
+bool KTNSFileManager::fetchContentsAtURL(
+    const Url &url, const QString &toFile, Error *error, const Progress &progress) {
+    return perform(url, Transfer::Reading, error, progress, [&](Error *reason, const Progress &step) {
+        const bool isMade = DiskFile().open(toFile, DiskFile::Mode::Creating, reason);
+        return isMade && doFetchContents(url, toFile, reason, step);
+    });
+}
+
 bool KTNSFileManager::setAttributes(
     const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
     return perform(ofItemAtURL, Transfer::None, error, progress, [&](Error *reason, const Progress &step) {
@@ -273,6 +282,14 @@ QVariantMap KTNSFileManager::doAttributesOfItem(const Url &, Error *error, const
 MappedFile KTNSFileManager::doContents(const Url &, Error *error, QString *, const Progress &) {
     setError(error);
     return {};
+}
+
+bool KTNSFileManager::doFetchContents(
+    const Url &url, const QString &toFile, Error *error, const Progress &progress) {
+    const MappedFile contents = doContents(url, error, nullptr, progress);
+    DiskFile file;
+    return !contents.isNull() && file.open(toFile, DiskFile::Mode::Writing, error) &&
+           file.writeAt(0, contents.view(), error);
 }
 
 bool KTNSFileManager::doSetAttributes(const QVariantMap &, const Url &, Error *error, const Progress &) {

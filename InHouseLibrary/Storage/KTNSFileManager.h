@@ -58,9 +58,13 @@ public:
     QVariantMap attributesOfItemAtURL(
         const Url &url, Error *error = nullptr, const Progress &progress = nullptr);
     /// Null on failure. `cacheAbsolutePath` gets the path of a local file with the same bytes, which the
-    /// caller may remove.
+    /// caller may move or remove, and write once it has let go of the answer.
     MappedFile contentsAtURL(const Url &url, Error *error = nullptr, QString *cacheAbsolutePath = nullptr,
         const Progress &progress = nullptr);
+    /// Writes the same bytes into a file of this device that nobody else looks at, without waiting for the
+    /// disk. After a failure some of them may be there. The program's next start doesn't go on with it.
+    bool fetchContentsAtURL(
+        const Url &url, const QString &toFile, Error *error = nullptr, const Progress &progress = nullptr);
     bool setAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error = nullptr,
         const Progress &progress = nullptr);
     /// False with an error when the store can't tell. That an item is missing is none.
@@ -214,6 +218,9 @@ protected:
     virtual QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress);
     virtual MappedFile doContents(
         const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress);
+    /// The file is there, and empty. Asks for the contents.
+    virtual bool doFetchContents(
+        const Url &url, const QString &toFile, Error *error, const Progress &progress);
     virtual bool doSetAttributes(
         const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress);
     /// Asks for the attributes. False without an error, or with one for a missing file, when there is none.

@@ -88,8 +88,12 @@ MappedFile MappedFile::open(const QString &path, Error *error, qint64 offset, qi
     return open(path, error, offset, length, Known::ToOthers);
 }
 
+MappedFile MappedFile::openOwn(const QString &path, Error *error) {
+    return open(path, error, 0, -1, Known::ToNobodyElse);
+}
+
 MappedFile MappedFile::takeOver(const QString &path, Error *error) {
-    const MappedFile result = open(path, error, 0, -1, Known::ToNobodyElse);
+    const MappedFile result = openOwn(path, error);
     ::unlink(systemPath(path).constData());
     return result;
 }

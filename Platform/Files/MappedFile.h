@@ -20,7 +20,10 @@ public:
     static MappedFile open(
         const QString &path, Error *error = nullptr, qint64 offset = 0, qint64 length = -1);
 
-    /// All bytes of a file that nobody else knows, without copying many of them. The file goes.
+    /// All bytes of a file that no other program knows, without copying many of them. While they are held, it
+    /// may be moved, replaced or removed, but not written.
+    static MappedFile openOwn(const QString &path, Error *error = nullptr);
+    /// The same, and the file goes.
     static MappedFile takeOver(const QString &path, Error *error = nullptr);
 
     bool isNull() const { return !m_owner; }

@@ -40,6 +40,8 @@ int main() {
     double copying = 1e9, sending = 1e9, fetching = 1e9;
     Error error;
     for (int round = 0; round < 6; ++round) {
+        // Else the other end would serve the copy that it has made the round before.
+        run("touch " + source);
         copying = std::min(copying, milliseconds([&] { run("cp " + source + ' ' + source + ".copy"); }));
         sending = std::min(sending,
             milliseconds([&] { store->createFileAtURL(remote, Url::fromFilePath(source), {}, &error); }));

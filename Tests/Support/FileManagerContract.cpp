@@ -5,6 +5,7 @@
 
 #include <QTemporaryDir>
 
+#include <numeric>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -113,6 +114,25 @@ const std::vector<Case> cases = {
             EXPECT_FALSE(store.manager->contentsAtURL(created, &store.error, &copy).isNull());
             EXPECT_EQ(FileManager::defaultManager().contentsOfFile(copy), contents);
             EXPECT_TRUE(FileManager::defaultManager().fileExists(source.path()));
+        },
+        false},
+    {"a file is fetched into one of this device",
+        [](Store &store) {
+            FileManager &files = FileManager::defaultManager();
+            const QString target = store.localFile("longer than the first");
+            for (const qsizetype size : {3, 0, 240000, 700001}) {
+                QByteArray contents(size, Qt::Uninitialized);
+                std::iota(contents.begin(), contents.end(), quint8(1));
+                // With a blank, it can't go by SCP.
+                const Url file = store.write(store.at(u"size %1"_s.arg(size)), contents);
+                EXPECT_TRUE(store.manager->fetchContentsAtURL(file, target, &store.error)) << size;
+                EXPECT_TRUE(files.contentsOfFile(target) == contents) << size;
+            }
+            const Url removed = store.write(store.at("removed"), "x");
+            store.manager->removeItemAtURL(removed);
+            Error error;
+            EXPECT_FALSE(store.manager->fetchContentsAtURL(removed, target, &error));
+            EXPECT_TRUE(error);
         },
         false},
     {"missing parents are made on demand only",

@@ -265,7 +265,7 @@ MappedFile KTNSFileManagerZip::doContents(
     const QString path = header ? extract(header, url, error, progress) : QString();
     if (path.isNull())
         return {};
-    MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(path, error);
+    MappedFile contents = MappedFile::openOwn(path, error);
     if (cacheAbsolutePath && !contents.isNull()) {
         // In the place of an older one, which stays open to whoever reads it.
         const QString copy = localCopyPath(header, url);

@@ -3,9 +3,9 @@
 #include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/LocalCopy.h"
 
 #include <cerrno>
-#include <cstdio>
 
 namespace {
 FileManager &files() {
@@ -25,17 +25,6 @@ CopyProgress copyProgress(const KTNSFileManager::Progress &progress, const Url &
                 std::min(1.0f, static_cast<float>(copied) / static_cast<float>(*size)));
         return !progress->isCanceled();
     };
-}
-
-/// Puts a copy in the place of an older one: not every caller removes it, and a file may be read again and
-/// again. Who has the older one open, keeps it.
-QString cachedCopy(const QString &source, const QString &path) {
-    const QString folder = files().createTemporaryFolder(path);
-    const QString fresh = folder + "/copy";
-    const bool done = !folder.isNull() && files().copyItem(source, fresh) &&
-                      std::rename(fresh.toUtf8().constData(), path.toUtf8().constData()) == 0;
-    files().removeItem(folder);
-    return done ? path : QString();
 }
 } // namespace
 
@@ -149,10 +138,18 @@ QVariantMap KTNSFileManagerLocal::doAttributesOfItem(const Url &url, Error *erro
 MappedFile KTNSFileManagerLocal::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &) {
     const Url item = localURLForURL(url);
-    const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(item.path(), error);
-    if (cacheAbsolutePath && !contents.isNull())
-        *cacheAbsolutePath = cachedCopy(item.resolvingSymlinks().path(), tempPathForURL(item));
-    return contents;
+    const QString source = item.resolvingSymlinks().path();
+    if (cacheAbsolutePath && files().file(source)) {
+        const auto copy = [&](const QString &path, Error *reason) {
+            return files().copyItem(source, path, reason);
+        };
+        const MappedFile contents =
+            contentsOfLocalCopy(tempPathForURL(item), copy, nullptr, cacheAbsolutePath);
+        if (!contents.isNull())
+            return contents;
+    }
+    // Without room for a copy, a file can still be read.
+    return KTNSDataMappingFile::dataWithContentsOfMappedFile(item.path(), error);
 }
 
 bool KTNSFileManagerLocal::doSetAttributes(

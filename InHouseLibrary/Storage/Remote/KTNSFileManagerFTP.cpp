@@ -314,12 +314,16 @@ bool KTNSFileManagerFTP::removeEmptyFolder(const Url &url, Error *error, const P
 
 MappedFile KTNSFileManagerFTP::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
-    return fetch(url, cacheAbsolutePath, error, [&](const QString &file) {
-        const Url item = wireUrl(url, error);
-        if (!item)
-            return false;
-        const FtpAnswer answer =
-            run({.url = item, .kind = FtpRequest::Kind::Download, .localFile = file}, progress);
-        return !answer.error || fail(error, reasonOfRefusedAccess(url, answer.error, progress));
-    });
+    return fetch(url, cacheAbsolutePath, error,
+        [&](const QString &file) { return doFetchContents(url, file, error, progress); });
+}
+
+bool KTNSFileManagerFTP::doFetchContents(
+    const Url &url, const QString &toFile, Error *error, const Progress &progress) {
+    const Url item = wireUrl(url, error);
+    if (!item)
+        return false;
+    const FtpAnswer answer =
+        run({.url = item, .kind = FtpRequest::Kind::Download, .localFile = toFile}, progress);
+    return !answer.error || fail(error, reasonOfRefusedAccess(url, answer.error, progress));
 }

@@ -278,18 +278,20 @@ QVariantMap KTNSFileManagerSFTP::doAttributesOfItem(const Url &url, Error *error
 
 MappedFile KTNSFileManagerSFTP::doContents(
     const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+    return fetch(url, cacheAbsolutePath, error,
+        [&](const QString &file) { return doFetchContents(url, file, error, progress); });
+}
+
+bool KTNSFileManagerSFTP::doFetchContents(
+    const Url &url, const QString &toFile, Error *error, const Progress &progress) {
     logStart("Contents", url);
     const QVariantMap attributes = doAttributesOfItem(url, error, progress);
-    if (attributes.isEmpty())
-        return {};
     const qint64 size = attributes.value(FileAttribute::size).toLongLong();
-    return fetch(url, cacheAbsolutePath, error, [&](const QString &path) {
-        DiskFile file;
-        return file.open(path, DiskFile::Mode::Writing, error) &&
-               run(url, error, progress, [&](SshSession &session, const QByteArray &from, Error *reason) {
-                   return session.fetch(from, file, shownOn(progress, size), reason);
-               });
-    });
+    DiskFile file;
+    return !attributes.isEmpty() && file.open(toFile, DiskFile::Mode::Writing, error) &&
+           run(url, error, progress, [&](SshSession &session, const QByteArray &from, Error *reason) {
+               return session.fetch(from, size, file, shownOn(progress, size), reason);
+           });
 }
 
 bool KTNSFileManagerSFTP::doSetAttributes(

@@ -42,6 +42,8 @@ protected:
     QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
     MappedFile doContents(
         const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override;
+    bool doFetchContents(
+        const Url &url, const QString &toFile, Error *error, const Progress &progress) override;
     bool doSetAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error,
         const Progress &progress) override;
 

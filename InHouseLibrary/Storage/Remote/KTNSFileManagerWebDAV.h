@@ -38,6 +38,8 @@ protected:
     QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
     MappedFile doContents(
         const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) override;
+    bool doFetchContents(
+        const Url &url, const QString &toFile, Error *error, const Progress &progress) override;
     bool doSetAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error,
         const Progress &progress) override;
     bool doFileExists(const Url &url, Error *error, const Progress &progress) override;
@@ -75,6 +77,8 @@ private:
     void unlock(const Url &url, const Lock &lock);
     bool removeMadeFile(const Url &url, const Lock &lock);
     Answer put(const HttpRequest &request, const Url &contentsFromURL, const Progress &progress);
+    bool download(const Url &url, const QString &toFile, const RecordedTransfer *record, Error *error,
+        const Progress &progress);
     Url createFile(const Url &givenUrl, const Url &contentsFromURL, const QByteArray &contents,
         const QVariantMap &attributes, Error *error, const Progress &progress);
     Url copyOrMove(

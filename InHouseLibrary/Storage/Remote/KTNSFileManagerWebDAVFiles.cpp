@@ -1,5 +1,4 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "InHouseLibrary/Storage/Remote/RecordedTransfer.h"
@@ -98,24 +97,31 @@ Url KTNSFileManagerWebDAV::doCreateFileFromURL(const Url &url, const Url &conten
     return createFile(url, contentsFromURL, {}, attributes, error, progress);
 }
 
-MappedFile KTNSFileManagerWebDAV::doContents(
-    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
+bool KTNSFileManagerWebDAV::download(const Url &url, const QString &toFile, const RecordedTransfer *record,
+    Error *error, const Progress &progress) {
     logger()->info("-------- Contents %@ --------", KT_absoluteStringWithoutCredentials(url));
     const OperationStep step(progress, OperationStep::Display::Shown);
-    const auto download = [&](const QString &path, const RecordedTransfer *record) {
-        const HttpRequest request = {
-            .url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
-        const auto transfer = makeTransfer(request, {}, record, step.progress);
-        transfer->setDestinationPrivate(!record);
-        transfer->startDownloadToDestination(Url::fromFilePath(path, false), KTNSURLDownload::Always, true);
-        if (!transfer->error())
-            return true;
-        logger()->errorWithError(transfer->error());
-        return fail(error, errorOf(*transfer));
-    };
+    const HttpRequest request = {.url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
+    const auto transfer = makeTransfer(request, {}, record, step.progress);
+    transfer->setDestinationPrivate(!record);
+    transfer->startDownloadToDestination(Url::fromFilePath(toFile, false), KTNSURLDownload::Always, true);
+    if (!transfer->error())
+        return true;
+    logger()->errorWithError(transfer->error());
+    return fail(error, errorOf(*transfer));
+}
+
+bool KTNSFileManagerWebDAV::doFetchContents(
+    const Url &url, const QString &toFile, Error *error, const Progress &progress) {
+    return download(url, toFile, nullptr, error, progress);
+}
+
+MappedFile KTNSFileManagerWebDAV::doContents(
+    const Url &url, Error *error, QString *cacheAbsolutePath, const Progress &progress) {
     // For a later launch of the program, only a file with a known place is worth finishing.
     if (!cacheAbsolutePath)
-        return fetch(url, nullptr, error, [&](const QString &path) { return download(path, nullptr); });
+        return fetch(url, nullptr, error,
+            [&](const QString &file) { return doFetchContents(url, file, error, progress); });
     *cacheAbsolutePath = tempPathForURL(url);
     const RecordedTransfer record({.className = KTNSURLSessionRestorationManagerRelatedClassWebDAV,
         .operationType = BackgroundTransfer::Download,
@@ -123,7 +129,7 @@ MappedFile KTNSFileManagerWebDAV::doContents(
         .remoteURL = url,
         .user = url.user(),
         .progress = progress});
-    return download(*cacheAbsolutePath, &record)
-               ? KTNSDataMappingFile::dataWithContentsOfMappedFile(*cacheAbsolutePath, error)
+    return download(url, *cacheAbsolutePath, &record, error, progress)
+               ? MappedFile::openOwn(*cacheAbsolutePath, error)
                : MappedFile();
 }

@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/RemoteStore.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Foundation/Files/KTNSDataMappingFile.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 
 #include <cerrno>
@@ -123,7 +122,7 @@ MappedFile RemoteStore::fetch(const Url &url, QString *cacheAbsolutePath, Error 
     if (!cacheAbsolutePath)
         return MappedFile::takeOver(fresh, error);
     // Before anybody else can see it.
-    const MappedFile contents = KTNSDataMappingFile::dataWithContentsOfMappedFile(fresh, error);
+    const MappedFile contents = MappedFile::openOwn(fresh, error);
     if (!contents.isNull() && std::rename(fresh.toUtf8().constData(), path.toUtf8().constData()) == 0)
         return contents;
     if (!contents.isNull())

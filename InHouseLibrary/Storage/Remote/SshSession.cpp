@@ -5,6 +5,7 @@
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileWrites.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstring>
@@ -13,6 +14,7 @@
 namespace {
 /// libssh2 keeps this much on its way: with less, it waits for the server after each piece.
 constexpr qsizetype windowSize = 4 << 20;
+constexpr qsizetype smallestRead = 8 << 10;
 
 unsigned sizeOf(const QByteArray &path) {
     return static_cast<unsigned>(path.size());
@@ -188,10 +190,12 @@ bool SshSession::copy(const QByteArray &from, const QByteArray &to, const Progre
     });
 }
 
-bool SshSession::fetch(const QByteArray &from, const DiskFile &file, const Progress &progress, Error *error) {
+bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFile &file,
+    const Progress &progress, Error *error) {
     // What an attempt before has left would stand in the file, too.
     const auto empty = [&] {
-        return (::ftruncate(file.descriptor(), 0) == 0 && ::lseek(file.descriptor(), 0, SEEK_SET) == 0) ||
+        return ((file.size() == 0 || ::ftruncate(file.descriptor(), 0) == 0) &&
+                   ::lseek(file.descriptor(), 0, SEEK_SET) == 0) ||
                fail(error, Error::fromErrno(errno, file.path(), true));
     };
     if (!empty())
@@ -203,9 +207,16 @@ bool SshSession::fetch(const QByteArray &from, const DiskFile &file, const Progr
     const Handle source(*m_connection, from, LIBSSH2_FXF_READ, 0);
     if (!source)
         return m_connection->refused(error);
-    QByteArray piece(windowSize, Qt::Uninitialized);
+    QByteArray piece;
     qint64 done = 0, size = 0;
-    while ((size = read(source, piece.data(), piece.size())) > 0) {
+    const auto readNext = [&] {
+        // libssh2 asks the server for four times the room that it is given, also beyond the file's end.
+        const qint64 ahead = done <= expectedSize ? expectedSize - done : done;
+        const qint64 room = std::clamp<qint64>(ahead / 4 + 1, smallestRead, windowSize);
+        piece.resize(std::max<qint64>(piece.size(), room));
+        return read(source, piece.data(), room);
+    };
+    while ((size = readNext()) > 0) {
         if (!writeAll(file.descriptor(), piece.constData(), static_cast<size_t>(size)))
             return fail(error, Error::fromErrno(errno, file.path(), true));
         progress(done += size);

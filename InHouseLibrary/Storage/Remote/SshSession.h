@@ -74,7 +74,9 @@ public:
     enum class Way { Fastest, Sftp };
     bool send(const DiskFile &file, const QByteArray &to, Way way, const Progress &progress, Error *error);
     bool copy(const QByteArray &from, const QByteArray &to, const Progress &progress, Error *error);
-    bool fetch(const QByteArray &from, const DiskFile &file, const Progress &progress, Error *error);
+    /// Reads to the file's end, whatever size was expected.
+    bool fetch(const QByteArray &from, qint64 expectedSize, const DiskFile &file, const Progress &progress,
+        Error *error);
 
 private:
     class Handle;

@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "InHouseLibrary/Storage/Transfers/TransferJournal.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Formats/HttpDate.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
@@ -382,7 +383,7 @@ void KTNSURLDownload::didComplete(const Error &error) {
     const HttpResponse answer = response();
     logger()->debug("Finished loading (response: %d)", answer.status);
     const Url destination = destinationURL();
-    const auto modified = headerDateFormatter().date(answer.headers.value(u"Last-Modified"_s));
+    const auto modified = readHttpDate(answer.headers.value(u"Last-Modified"_s));
     if (destination && modified)
         FileManager::defaultManager().setAttributes(
             {{FileAttribute::modificationDate, QVariant::fromValue(*modified)}}, destination.path());

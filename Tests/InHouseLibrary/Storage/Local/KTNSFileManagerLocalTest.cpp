@@ -28,17 +28,19 @@ TEST(KTNSFileManagerLocalTest, KeepsOneLocalCopyOfEachFile) {
     const auto manager = make<KTNSFileManagerLocal>();
     manager->setBaseURL(Url::fromFilePath(folder.path(), true));
     files.createSymbolicLink(folder.filePath("link"), "file");
+    const QString longName(200, u'x');
+    files.createSymbolicLink(folder.filePath(longName), "file");
     QStringList paths;
     for (const char *contents : {"old", "new"}) {
         files.writeFile(contents, folder.filePath("file"));
-        for (const char *name : {"/file", "/link"}) {
+        for (const QString &name : {u"file"_s, u"link"_s, longName}) {
             QString path;
-            manager->contentsAtURL(Url::fromString(name), nullptr, &path);
+            manager->contentsAtURL(Url::fromString(u'/' + name), nullptr, &path);
             EXPECT_EQ(files.contentsOfFile(path), contents);
             paths.append(path);
         }
     }
-    EXPECT_EQ(paths.first(2), paths.last(2));
+    EXPECT_EQ(paths.first(3), paths.last(3));
 }
 
 TEST(KTNSFileManagerLocalTest, MapsPathsBelowItsFolder) {
