@@ -22,38 +22,68 @@ struct FileState {
     auto operator<=>(const FileState &) const = default;
 };
 
-/// Nothing for a file that was changed a moment ago: the clock is too coarse to tell the next change.
+constexpr qint64 second = 1'000'000'000;
+
+qint64 nanoseconds(const timespec &time) {
+    return time.tv_sec * second + time.tv_nsec;
+}
+
 std::optional<FileState> stateOf(const DiskFile &file) {
-    constexpr qint64 second = 1'000'000'000;
-    const auto nanoseconds = [](const timespec &time) { return time.tv_sec * second + time.tv_nsec; };
     struct stat status;
-    timespec now;
-    if (fstat(file.descriptor(), &status) != 0 || clock_gettime(CLOCK_REALTIME, &now) != 0)
+    if (fstat(file.descriptor(), &status) != 0)
         return {};
-    const FileState state{status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim),
+    return FileState{status.st_dev, status.st_ino, status.st_size, nanoseconds(status.st_mtim),
         nanoseconds(status.st_ctim)};
-    return nanoseconds(now) - state.changed > second ? std::optional(state) : std::nullopt;
+}
+
+/// Not a file that was changed a moment ago: the clock is too coarse to tell the next change.
+bool hasSettled(const FileState &state) {
+    timespec now;
+    return clock_gettime(CLOCK_REALTIME, &now) == 0 && nanoseconds(now) - state.changed > second;
+}
+
+/// Nobody hides a change of our own files behind their old date, so they are the same after a move.
+FileState ofOwnFile(FileState state) {
+    state.changed = 0;
+    return state;
 }
 
 /// The tables that somebody keeps.
-std::shared_ptr<const PacketTable> tableOf(DiskFile &file, Error *error) {
-    static auto &mutex = *new std::mutex;
-    static auto &known = *new std::map<FileState, std::weak_ptr<const PacketTable>>;
-    const auto state = stateOf(file);
-    if (state) {
-        const std::lock_guard lock(mutex);
-        if (const auto found = known.find(*state); found != known.end())
-            if (const auto table = found->second.lock())
-                return table;
+class KnownTables {
+public:
+    static KnownTables &shared() {
+        static auto &tables = *new KnownTables;
+        return tables;
     }
+    std::shared_ptr<const PacketTable> find(const FileState &state) {
+        const std::lock_guard lock(m_mutex);
+        for (const FileState &key : {state, ofOwnFile(state)})
+            if (const auto found = m_tables.find(key); found != m_tables.end())
+                if (const auto table = found->second.lock())
+                    return table;
+        return nullptr;
+    }
+    void add(const FileState &state, const std::shared_ptr<const PacketTable> &table) {
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_tables, [](const auto &entry) { return entry.second.expired(); });
+        m_tables[state] = table;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::map<FileState, std::weak_ptr<const PacketTable>> m_tables;
+};
+
+std::shared_ptr<const PacketTable> tableOf(DiskFile &file, Error *error) {
+    const auto state = stateOf(file);
+    if (const auto table = state ? KnownTables::shared().find(*state) : nullptr)
+        return table;
+    const bool isSettled = state && hasSettled(*state);
     const auto table = std::make_shared<PacketTable>();
     if (!table->open(file, error))
         return nullptr;
-    if (state && state == stateOf(file)) {
-        const std::lock_guard lock(mutex);
-        std::erase_if(known, [](const auto &entry) { return entry.second.expired(); });
-        known[*state] = table;
-    }
+    if (isSettled && state == stateOf(file))
+        KnownTables::shared().add(*state, table);
     return table;
 }
 
@@ -63,7 +93,8 @@ public:
         if (!m_file.open(path, DiskFile::Mode::Reading, error))
             return false;
         m_table = tableOf(m_file, error);
-        return m_table && m_decoder.open(m_table->codec(), path, error);
+        // Many only ask for format and length, and opening a decoder takes longer than all the rest.
+        return m_table && (m_table->wasTried() || m_decoder.open(m_table->codec(), path, error));
     }
 
     const AudioFileFormat &fileFormat() const override { return m_table->format(); }
@@ -108,11 +139,11 @@ private:
     /// Makes the block that holds the position.
     bool decodeBlock(Error *error) {
         const qint64 index = m_table->indexOf(m_position);
-        if (index != m_next) {
+        if (index != m_next || !m_decoder.isOpen()) {
             m_next = std::max<qint64>(index - m_table->preroll(), 0);
             // A flushed decoder keeps a little of what it was; the first packet must come out as it did at
             // first.
-            if (m_next > 0)
+            if (m_next > 0 && m_decoder.isOpen())
                 m_decoder.flush();
             else if (!m_decoder.open(m_table->codec(), m_file.path(), error))
                 return false;
@@ -152,4 +183,18 @@ private:
 std::unique_ptr<AudioFileReader> AudioFileReader::open(const QString &path, Error *error) {
     auto reader = std::make_unique<PacketReader>();
     return reader->open(path, error) ? std::move(reader) : nullptr;
+}
+
+std::shared_ptr<const void> AudioFileReader::keepOwnFile(const QString &path) {
+    struct Kept {
+        /// While it is open, no other file gets its number.
+        DiskFile file;
+        PacketTable table;
+    };
+    const auto kept = std::make_shared<Kept>();
+    const auto state = kept->file.open(path, DiskFile::Mode::Reading) ? stateOf(kept->file) : std::nullopt;
+    if (!state || !kept->table.open(kept->file))
+        return nullptr;
+    KnownTables::shared().add(ofOwnFile(*state), {kept, &kept->table});
+    return kept;
 }

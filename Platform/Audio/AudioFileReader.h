@@ -32,6 +32,9 @@ class AudioFileReader : public AudioSource {
 public:
     /// Null when it can't be opened or holds no sound.
     static std::unique_ptr<AudioFileReader> open(const QString &path, Error *error = nullptr);
+    /// Reads a file that no other program knows. While the answer is kept, opening it is quick, under
+    /// whatever name and however new it is. Null as above.
+    static std::shared_ptr<const void> keepOwnFile(const QString &path);
 
     virtual const AudioFileFormat &fileFormat() const = 0;
     AudioFormat format() const override { return fileFormat().format; }

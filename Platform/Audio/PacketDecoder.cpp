@@ -16,7 +16,10 @@ bool PacketDecoder::open(const AVCodecParameters &parameters, const QString &pat
     if (result >= 0)
         result = avcodec_open2(m_codec.get(), codec, nullptr);
     m_format = {parameters.sample_rate, parameters.ch_layout.nb_channels};
-    return result >= 0 || fail(error, libavError(result, path));
+    if (result >= 0)
+        return true;
+    m_codec.reset();
+    return fail(error, libavError(result, path));
 }
 
 void PacketDecoder::flush() {

@@ -9,6 +9,7 @@
 class PacketDecoder {
 public:
     bool open(const AVCodecParameters &parameters, const QString &path, Error *error = nullptr);
+    bool isOpen() const { return m_codec != nullptr; }
     /// Before a packet that doesn't follow the last one.
     void flush();
     /// Replaces `samples` by those of the packet. False when it's damaged.

@@ -187,7 +187,9 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     context->pb = io.context();
     // No playlists or other formats that lead elsewhere.
     context->format_whitelist = av_strdup("mov,mp4,m4a,3gp,3g2,mj2,mp3,aac,wav,aiff,caf");
-    int result = avformat_open_input(&context, "", nullptr, nullptr);
+    // Else libav shows the file to each of its hundreds of formats.
+    const bool isMpeg4 = file.readAt(4, 4) == "ftyp";
+    int result = avformat_open_input(&context, "", isMpeg4 ? av_find_input_format("mov") : nullptr, nullptr);
     if (result < 0)
         return fail(error, io.error(result));
     const FormatContext container(context);

@@ -21,6 +21,8 @@ public:
     const AVCodecParameters &codec() const { return *m_codec; }
     qint64 length() const { return m_length; }
     int bitRate() const;
+    /// Whether a decoder has been opened for it.
+    bool wasTried() const { return !m_entries.empty(); }
     /// How many packets must be decoded before one, so that it comes out right.
     qint64 preroll() const { return m_preroll; }
 

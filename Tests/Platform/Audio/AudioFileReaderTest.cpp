@@ -140,3 +140,14 @@ TEST(AudioFileReaderTest, ReadsAChangedFileAnewWhileWhatItWasIsKept) {
     changed.close();
     EXPECT_EQ(AudioFileReader::open(path)->length(), 2 * 44100);
 }
+
+TEST(AudioFileReaderTest, KnowsAnOwnFileUnderAnotherNameUntilItIsWritten) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("a.m4a"), moved = folder.filePath("b.m4a");
+    saveSound(path, tone({44100, 1}, 1, 440));
+    const auto kept = AudioFileReader::keepOwnFile(path);
+    ASSERT_TRUE(kept && QFile::rename(path, moved));
+    EXPECT_EQ(AudioFileReader::open(moved)->contents(), AudioFileReader::open(moved)->contents());
+    ASSERT_TRUE(QFile::resize(moved, 10));
+    EXPECT_FALSE(AudioFileReader::open(moved));
+}
