@@ -12,6 +12,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Linux/DesktopMail.h"
 #include "Platform/Linux/FileDialogs.h"
+#include "Platform/Linux/FreedMemory.h"
 #include "Platform/Linux/LifecycleMonitor.h"
 #include "Platform/Linux/SilentBus.h"
 #include "Platform/Linux/SingleInstance.h"
@@ -38,7 +39,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <malloc.h>
 #include <sys/signalfd.h>
 
 namespace {
@@ -58,14 +58,6 @@ int endingSignals() {
         sigaddset(&signals, signal);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
-}
-
-// Else, each thread that ever worked on sound would keep what it had freed, up to many megabytes.
-void giveFreedMemoryBack() {
-    constexpr int keptBytes = 1 << 20, mostArenas = 8;
-    mallopt(M_MMAP_THRESHOLD, keptBytes);
-    mallopt(M_TRIM_THRESHOLD, keptBytes);
-    mallopt(M_ARENA_MAX, mostArenas);
 }
 } // namespace
 

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/TypeRegistry.h"
@@ -108,9 +109,9 @@ QString readableNameOf(const Url &url) {
     return textOf(bytes).toUtf8() == bytes ? name : QString::fromLatin1(bytes);
 }
 
-Recording::Pointer takeCopy(
-    const RecordingList::Pointer &list, const Url &copy, const Url &trashed, Error *error) {
-    const auto recording = list->addRecordingFromURL(copy, trashed);
+Recording::Pointer takeCopy(const RecordingList::Pointer &list, const Url &copy, const Url &trashed,
+    Error *error, const QString &name = {}) {
+    const auto recording = list->addRecordingFromURL(copy, trashed, name);
     if (!recording)
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
     return recording;
@@ -357,6 +358,14 @@ Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, cons
     if (!folder.isNull())
         QDir().rmdir(folder);
     return memo;
+}
+
+Recording::Pointer MemoImport::takeFetchedFile(
+    const RecordingList::Pointer &list, const QString &path, const QString &name, Error *error) {
+    // It is looked at here, and once more by its memo.
+    const auto sound = AudioFileReader::keepOwnFile(path);
+    const Url file = Url::fromFilePath(path, false);
+    return sound || makeReadable(file, error) ? takeCopy(list, file, {}, error, name) : nullptr;
 }
 
 Recording::Pointer MemoImport::takeOwnFile(

@@ -41,6 +41,11 @@ void tellFailures(const QList<Failure> &failures);
 Recording::Pointer takeFile(const RecordingList::Pointer &list, const QString &path, const QString &name,
     const std::function<bool()> &prepare, Error *error = nullptr);
 
+/// The same for a file whose owner sees to it after the program's end, and which has the extension of `name`.
+/// On failure it stays where it is.
+Recording::Pointer takeFetchedFile(
+    const RecordingList::Pointer &list, const QString &path, const QString &name, Error *error = nullptr);
+
 /// Makes a memo of a file of the application's own, which has the name that the memo is to get, and moves it
 /// there. On failure it stays where it is. Not for the main thread.
 Recording::Pointer takeOwnFile(const RecordingList::Pointer &list, const Url &file, Error *error = nullptr);

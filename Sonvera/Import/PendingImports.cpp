@@ -4,6 +4,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/PropertyList.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/Values.h"
 
 #include <QDir>
@@ -13,26 +14,34 @@
 
 #include <cstdio>
 
+// An entry is a file that is named by its identifier. Nothing waits for the disk: what counts is the
+// program's end, not the machine's.
+
 namespace {
-const QString fetchedSuffix = u".fetched"_s;
+/// Of the entry's name, once its file is whole.
+const QString fetchedSuffix = u".whole"_s;
 
 QString folder() {
     return Containers::library() + u"/Imports"_s;
 }
 
-/// Without waiting for the disk: what counts is the program's end, not the machine's. Whole or not at all.
-void write(const QString &name, const QByteArray &contents) {
-    const QString path = folder() + u'/' + name;
-    QFile file(path + u".new"_s);
-    if (file.open(QIODevice::WriteOnly) && file.write(contents) == contents.size() && file.flush())
-        std::rename(file.fileName().toUtf8().constData(), path.toUtf8().constData());
+QString pathOf(const PendingImports::Entry &entry) {
+    return folder() + u'/' + entry.identifier;
+}
+
+void rename(const QString &from, const QString &to) {
+    std::rename(from.toUtf8().constData(), to.toUtf8().constData());
 }
 } // namespace
 
-QString PendingImports::add(const KTACAccount::Pointer &account, const RemoteFile &file) {
-    const QString identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+PendingImports::Entry PendingImports::newEntry(const KTACAccount::Pointer &account, const RemoteFile &file) {
+    return {QUuid::createUuid().toString(QUuid::WithoutBraces), account, file};
+}
+
+void PendingImports::add(const Entry &entry) {
+    const RemoteFile &file = entry.file;
     QVariantMap values = {
-        {u"Account"_s, account->dictionaryForValuesWithCredential(false)},
+        {u"Account"_s, entry.account->dictionaryForValuesWithCredential(false)},
         {u"Address"_s, KT_URLSettingUser(file.url, {}, {}).toString()},
         {u"Name"_s, file.name},
     };
@@ -41,32 +50,41 @@ QString PendingImports::add(const KTACAccount::Pointer &account, const RemoteFil
     if (file.modificationDate)
         values.insert(u"Date"_s, QVariant::fromValue(*file.modificationDate));
     FileManager::defaultManager().createFolder(folder(), true);
-    write(identifier, PropertyList::write(values, PropertyList::Format::Binary));
-    return identifier;
+    const QByteArray bytes = PropertyList::write(values, PropertyList::Format::Binary);
+    // Whole or not at all.
+    QFile fresh(pathOf(entry) + u".new"_s);
+    if (fresh.open(QIODevice::WriteOnly) && fresh.write(bytes) == bytes.size() && fresh.flush())
+        rename(fresh.fileName(), pathOf(entry));
+    else
+        fresh.remove();
 }
 
-void PendingImports::didFetch(const QString &identifier, const QString &path) {
-    write(identifier + fetchedSuffix, path.toUtf8());
+QString PendingImports::placeForFile(const Entry &entry) {
+    return pathOf(entry) + u".file."_s + Paths::pathExtension(fittingFileName(entry.file.name));
 }
 
-void PendingImports::remove(const QString &identifier) {
-    QFile::remove(folder() + u'/' + identifier);
-    QFile::remove(folder() + u'/' + identifier + fetchedSuffix);
+void PendingImports::didFetch(const Entry &entry) {
+    rename(pathOf(entry), pathOf(entry) + fetchedSuffix);
+}
+
+void PendingImports::remove(const Entry &entry) {
+    QFile::remove(placeForFile(entry));
+    if (!QFile::remove(pathOf(entry) + fetchedSuffix))
+        QFile::remove(pathOf(entry));
 }
 
 QList<PendingImports::Entry> PendingImports::all() {
     QList<Entry> entries;
-    const FileManager &files = FileManager::defaultManager();
     for (const QString &name : QDir(folder()).entryList(QDir::Files, QDir::Time | QDir::Reversed)) {
-        if (name.contains(u'.'))
+        const QString identifier = name.section(u'.', 0, 0);
+        const bool isFetched = name == identifier + fetchedSuffix;
+        if (name != identifier && !isFetched)
             continue;
         const QString path = folder() + u'/' + name;
         const QVariantMap values = PropertyList::readFile(path).toMap();
-        const QByteArray fetchedPath = files.contentsOfFile(path + fetchedSuffix);
-        Entry entry{name, KTACAccount::accountWithDictionary(values.value(u"Account"_s).toMap()),
+        Entry entry{identifier, KTACAccount::accountWithDictionary(values.value(u"Account"_s).toMap()),
             {Url::fromString(values.value(u"Address"_s).toString()), values.value(u"Name"_s).toString()},
-            fetchedPath.isNull() ? QString() : QString::fromUtf8(fetchedPath),
-            QFileInfo(path).lastModified()};
+            isFetched, QFileInfo(path).lastModified()};
         if (const QVariant size = values.value(u"Size"_s); size.isValid())
             entry.file.sizeInBytes = size.toULongLong();
         if (const QVariant date = values.value(u"Date"_s); isDate(date))

@@ -13,15 +13,18 @@ struct Entry {
     KTACAccount::Pointer account;
     /// Without the login.
     RemoteFile file;
-    /// Null while it is being fetched. The file leaves this place when it becomes a memo.
-    QString fetchedPath = {};
+    /// Whether the whole file has come to its place, which it leaves when it becomes a memo.
+    bool isFetched = false;
     /// Invalid for one that this run has begun.
     QDateTime recordedAt = {};
 };
 
-/// Answers its identifier.
-QString add(const KTACAccount::Pointer &account, const RemoteFile &file);
-void didFetch(const QString &identifier, const QString &path);
-void remove(const QString &identifier);
+/// Not on record yet.
+Entry newEntry(const KTACAccount::Pointer &account, const RemoteFile &file);
+void add(const Entry &entry);
+/// With the file's own extension. What lies there goes with the entry.
+QString placeForFile(const Entry &entry);
+void didFetch(const Entry &entry);
+void remove(const Entry &entry);
 QList<Entry> all();
 } // namespace PendingImports

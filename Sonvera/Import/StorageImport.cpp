@@ -18,8 +18,13 @@
 namespace {
 using Entry = PendingImports::Entry;
 
-constexpr int FilesAtATime = 4;
 constexpr quint64 SmallFileBytes = 8 << 20;
+
+/// Web servers take as many connections as a browser opens. The others count logins, and may allow few.
+int filesAtATime(const QList<Entry> &entries) {
+    const auto isOnWebServer = [](const Entry &entry) { return entry.file.url.scheme().startsWith(u"http"); };
+    return std::all_of(entries.begin(), entries.end(), isOnWebServer) ? 6 : 4;
+}
 
 /// After which nothing else can be fetched from there either.
 bool isConnectionLost(const Error &error) {
@@ -40,34 +45,38 @@ bool isComplete(KTNSFileManager &store, const RemoteFile &file, const QString &p
                Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText("Import-Incomplete")));
 }
 
-/// The path of a copy; null on failure.
-QString fetchedFile(
-    KTNSFileManager &store, const RemoteFile &file, Error *error, const KTNSProgress::Pointer &progress) {
-    QString path;
-    if (file.sizeInBytes.value_or(SmallFileBytes) >= SmallFileBytes)
-        return store.contentsAtURL(file.url, error, &path, progress).isNull() ? QString() : path;
-    // Without a path, stores don't note the transfer for the next start, which takes longer than a small file
-    // itself. It is among the pending imports anyway.
-    const MappedFile contents = store.contentsAtURL(file.url, error, nullptr, progress);
-    path = store.tempPathForURL(file.url);
-    QFile copy(path);
-    if (!contents.isNull() && copy.open(QIODevice::WriteOnly) &&
-        copy.write(contents.view()) == contents.size() && copy.flush())
-        return path;
-    if (!contents.isNull())
-        fail(error, Error::cocoa(CocoaError::FileWriteUnknown, path));
-    copy.remove();
-    return {};
-}
-
 /// The copy that the end of an interrupted transfer has left, or null.
 QString copyOfResumed(const KTNSFileManager &store, const Entry &entry) {
+    if (!entry.recordedAt.isValid() || !entry.file.sizeInBytes)
+        return {};
     const QFileInfo copy(store.tempPathForURL(entry.file.url));
-    return entry.recordedAt.isValid() && entry.file.sizeInBytes && copy.exists() &&
-                   quint64(copy.size()) == *entry.file.sizeInBytes &&
+    return copy.exists() && quint64(copy.size()) == *entry.file.sizeInBytes &&
                    copy.fileTime(QFileDevice::FileMetadataChangeTime) >= entry.recordedAt
                ? copy.filePath()
                : QString();
+}
+
+/// Brings the file to the entry's place.
+bool fetchFile(
+    KTNSFileManager &store, const Entry &entry, Error *error, const KTNSProgress::Pointer &progress) {
+    const RemoteFile &file = entry.file;
+    const QString place = PendingImports::placeForFile(entry);
+    QString copy = copyOfResumed(store, entry);
+    if (!copy.isNull()) {
+        progress->setProgressFinishedWithError();
+    } else if (file.sizeInBytes.value_or(SmallFileBytes) < SmallFileBytes) {
+        // To note the transfer for the next start would take longer than a small file itself. It is among the
+        // pending imports anyway.
+        return store.fetchContentsAtURL(file.url, place, error, progress);
+    } else if (store.contentsAtURL(file.url, error, &copy, progress).isNull()) {
+        return false;
+    }
+    // A store that has read the file but names no copy has found no room for one.
+    if (copy.isNull())
+        return fail(error, Error::cocoa(CocoaError::FileWriteUnknown, place));
+    // An attempt before may have left a part.
+    QFile::remove(place);
+    return FileManager::defaultManager().moveItem(copy, place, error);
 }
 
 /// Fetches some files at a time, and makes memos of them meanwhile.
@@ -94,8 +103,11 @@ public:
 
     /// Not for the main thread.
     QList<Recording::Pointer> run() {
-        for (qsizetype i = 0; i < m_entries.size(); ++i)
+        for (qsizetype i = 0; i < m_entries.size(); ++i) {
+            if (!m_entries[i].recordedAt.isValid())
+                PendingImports::add(m_entries[i]);
             m_fetching->async([this, i] { fetchNext(i); });
+        }
         m_fetching->drain();
         m_taking->drain();
         m_memosStep->setProgressFinishedWithError();
@@ -109,13 +121,12 @@ private:
         const Entry &entry = m_entries[index];
         const KTNSProgress::Pointer &progress = m_steps[index];
         Error error = m_progress->isCanceled() ? Error::cocoa(CocoaError::UserCancelled) : lostConnection();
-        const QString path = error ? QString() : fetch(entry, progress, &error);
-        if (!path.isNull()) {
-            m_taking->async([this, index, path] { take(index, path); });
+        if (!error && fetch(entry, progress, &error)) {
+            m_taking->async([this, index] { take(index); });
             return;
         }
         progress->setProgressFinishedWithError(error);
-        PendingImports::remove(entry.identifier);
+        PendingImports::remove(entry);
         const std::lock_guard lock(m_mutex);
         if (isConnectionLost(error))
             m_lostConnection = error;
@@ -128,41 +139,30 @@ private:
         return m_lostConnection;
     }
 
-    QString fetch(const Entry &entry, const KTNSProgress::Pointer &progress, Error *error) {
+    static bool fetch(const Entry &entry, const KTNSProgress::Pointer &progress, Error *error) {
+        if (entry.isFetched) {
+            progress->setProgressFinishedWithError();
+            return true;
+        }
         const auto type = entry.account->accountType();
         const auto store = type ? type->fileManagerForAccount(entry.account) : nullptr;
-        QString path = !entry.fetchedPath.isNull() ? entry.fetchedPath
-                       : store                     ? copyOfResumed(*store, entry)
-                                                   : QString();
-        if (!path.isNull()) {
-            progress->setProgressFinishedWithError();
-            return path;
-        }
-        if (!store) {
-            fail(error,
+        if (!store)
+            return fail(error,
                 Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, localizedText("Import-AccountGone")));
-            return {};
-        }
-        path = fetchedFile(*store, entry.file, error, progress);
-        if (path.isNull())
-            return {};
-        if (!isComplete(*store, entry.file, path, error)) {
-            FileManager::defaultManager().removeItem(path);
-            return {};
-        }
+        return fetchFile(*store, entry, error, progress) &&
+               isComplete(*store, entry.file, PendingImports::placeForFile(entry), error);
+    }
+
+    void take(qsizetype index) {
+        const Entry &entry = m_entries[index];
+        const QString path = PendingImports::placeForFile(entry);
         if (entry.file.modificationDate)
             FileManager::defaultManager().setAttributes(
                 {{FileAttribute::modificationDate, QVariant::fromValue(*entry.file.modificationDate)}}, path);
-        PendingImports::didFetch(entry.identifier, path);
-        return path;
-    }
-
-    void take(qsizetype index, const QString &path) {
-        const Entry &entry = m_entries[index];
+        PendingImports::didFetch(entry);
         Error error;
-        const auto memo = MemoImport::takeFile(
-            m_list, path, fittingFileName(entry.file.name), [] { return true; }, &error);
-        PendingImports::remove(entry.identifier);
+        const auto memo = MemoImport::takeFetchedFile(m_list, path, fittingFileName(entry.file.name), &error);
+        PendingImports::remove(entry);
         const std::lock_guard lock(m_mutex);
         m_memos[index] = memo;
         if (!memo)
@@ -175,7 +175,7 @@ private:
     KTNSProgress::Pointer m_memosStep;
     QList<KTNSProgress::Pointer> m_steps;
     const std::shared_ptr<DispatchQueue> m_fetching =
-        DispatchQueue::concurrent(u"Storage import"_s, FilesAtATime);
+        DispatchQueue::concurrent(u"Storage import"_s, filesAtATime(m_entries));
     const std::shared_ptr<DispatchQueue> m_taking =
         DispatchQueue::concurrent(u"Imported memos"_s, MemoImport::MemosAtATime);
     std::mutex m_mutex;
@@ -186,10 +186,9 @@ private:
     Error m_lostConnection;
 };
 
-void run(const RecordingList::Pointer &list, const std::function<QList<Entry>()> &entries,
-    MemoImport::Completion completion) {
+void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoImport::Completion completion) {
     DispatchQueue::global()->async([list, entries, completion = std::move(completion)] {
-        const auto memos = Import(list, entries()).run();
+        const auto memos = Import(list, entries).run();
         if (completion)
             MainLoop::shared().post([completion, memos] { completion(memos); });
     });
@@ -198,12 +197,9 @@ void run(const RecordingList::Pointer &list, const std::function<QList<Entry>()>
 
 void StorageImport::importFiles(const RecordingList::Pointer &list, const KTACAccount::Pointer &account,
     const QList<RemoteFile> &files, MemoImport::Completion completion) {
-    const auto entries = [account, files] {
-        QList<Entry> entries;
-        for (const RemoteFile &file : files)
-            entries << Entry{PendingImports::add(account, file), account, file};
-        return entries;
-    };
+    QList<Entry> entries;
+    for (const RemoteFile &file : files)
+        entries << PendingImports::newEntry(account, file);
     run(list, entries, std::move(completion));
 }
 
@@ -216,13 +212,12 @@ void StorageImport::resume(const RecordingList::Pointer &list) {
         QList<Entry> entries;
         for (Entry entry : pending) {
             const auto stored = store->accountWithIdentifier(entry.account->identifier());
-            const bool isHere = !entry.fetchedPath.isNull();
             // What left its place is among the memos already, or about to be.
-            if (isHere && !QFileInfo::exists(entry.fetchedPath)) {
-                PendingImports::remove(entry.identifier);
+            if (entry.isFetched && !QFileInfo::exists(PendingImports::placeForFile(entry))) {
+                PendingImports::remove(entry);
                 continue;
             }
-            if (stored && !success && !isHere)
+            if (stored && !success && !entry.isFetched)
                 continue;
             if (stored)
                 entry.account = stored;
@@ -231,6 +226,6 @@ void StorageImport::resume(const RecordingList::Pointer &list) {
             entries << entry;
         }
         if (!entries.isEmpty())
-            run(list, [entries] { return entries; }, {});
+            run(list, entries, {});
     });
 }

@@ -91,7 +91,8 @@ public:
     // Import. Both answer null when nothing was added; the file then is where it was. The memo's values are
     // still being read when it's returned.
     /// `trashed` is the file in the trash that this one is a copy of; what was kept with it comes back, too.
-    Recording::Pointer addRecordingFromURL(const Url &url, const Url &trashed = {});
+    /// A file from outside the memos' folders may be given another `name` than its own.
+    Recording::Pointer addRecordingFromURL(const Url &url, const Url &trashed = {}, const QString &name = {});
     Recording::Pointer addRecordingFromLocalFileName(const QString &fileName);
     /// False, and the memo is deleted without its file, when another one has its file.
     bool addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording);

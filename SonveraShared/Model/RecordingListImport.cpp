@@ -37,9 +37,8 @@ bool moveFile(const Url &url, const Url &destination, const RecordingList::Point
     return hasMoved;
 }
 
-ReservedFileName reserveNameFor(const Url &url) {
-    return MemoFolders::reserveUniqueFileName(
-        url.pathExtension(), Paths::deletingPathExtension(url.lastPathComponent()));
+ReservedFileName reserveNameFor(const QString &name) {
+    return MemoFolders::reserveUniqueFileName(Paths::pathExtension(name), Paths::deletingPathExtension(name));
 }
 
 } // namespace
@@ -54,7 +53,9 @@ bool RecordingList::isBeingDeleted(const Url &url) const {
         deleted.begin(), deleted.end(), [&](const auto &recording) { return recording->containsURL(url); });
 }
 
-Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const Url &trashed) {
+Recording::Pointer RecordingList::addRecordingFromURL(
+    const Url &givenURL, const Url &trashed, const QString &otherName) {
+    const QString givenName = otherName.isNull() ? givenURL.lastPathComponent() : otherName;
     const bool isInCloud = KT_isUbiquitous(givenURL);
     const QVariantMap attributes = KT_attributesOfItemAtURL(givenURL);
     if (attributes.value(FileAttribute::type) != FileAttribute::typeRegular || isInTrash(givenURL) ||
@@ -86,7 +87,7 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
         (isInCloud ? MemoFolders::ubiquitousReferenceURL() : MemoFolders::localReferenceURL()).path();
     // Memos are known by the names of their files, wherever these lie.
     if (!isInFolder || recordingForFileName(url.lastPathComponent())) {
-        const ReservedFileName name = isInCloud ? nullptr : reserveNameFor(url);
+        const ReservedFileName name = isInCloud ? nullptr : reserveNameFor(givenName);
         if (!name)
             return nullptr;
         url = MemoFolders::localReferenceURL().appendingPathComponent(*name);
@@ -94,7 +95,7 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
             return nullptr;
     }
 
-    const QString title = titleForFileName(givenURL.lastPathComponent());
+    const QString title = titleForFileName(givenName);
     const QVariant date = attributes.value(FileAttribute::modificationDate);
     const auto recording =
         recordingCreatingRecordingWithTitle(title, isDate(date) ? date.value<Date>() : Date::now());
@@ -110,7 +111,7 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
         if (!MainLoop::shared().isMainThread())
             recording->recalculateFileInfoData();
     } else {
-        recording->takeExtrasOfLostFile(givenURL.lastPathComponent());
+        recording->takeExtrasOfLostFile(givenName);
     }
     if (!addOrDeleteRecordingByCheckingContainsFileName(recording))
         return nullptr;
@@ -136,7 +137,7 @@ void RecordingList::bringBackSegments(const Recording::Pointer &recording, const
         const Url former = part.file;
         // One file may have several parts.
         if (const Url item = items.value(former.path()); item && !places.contains(former.path()))
-            if (const ReservedFileName name = reserveNameFor(former)) {
+            if (const ReservedFileName name = reserveNameFor(former.lastPathComponent())) {
                 segments.append({item, name});
                 places.insert(former.path(), MemoFolders::localReferenceURL().appendingPathComponent(*name));
             }

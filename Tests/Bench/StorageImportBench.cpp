@@ -7,6 +7,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/FreedMemory.h"
 #include "Sonvera/Import/StorageImport.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -16,8 +17,12 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 
+#include <algorithm>
+#include <array>
+#include <unistd.h>
+
 namespace {
-constexpr int memos = 200, rounds = 3;
+constexpr int memos = 200, rounds = 7;
 
 struct Place {
     const char *type;
@@ -26,9 +31,8 @@ struct Place {
     QString address;
 };
 
-double import(const Place &place, quint64 sizeInBytes) {
-    const QTemporaryDir home;
-    qputenv("SONVERA_HOME", home.path().toUtf8());
+double import(const Place &place, quint64 sizeInBytes, const QString &home) {
+    qputenv("SONVERA_HOME", home.toUtf8());
     Containers::reset();
     const auto account = KTACAccount::accountWithAccountTypeIdentifier(place.type);
     account->setServerAddress(place.host);
@@ -42,7 +46,7 @@ double import(const Place &place, quint64 sizeInBytes) {
         const QString name = u"Memo %1.m4a"_s.arg(number);
         files.append({account->serviceURL().appendingPathComponent(name), name, sizeInBytes, Date::now()});
     }
-    const auto list = make<RecordingListWithDBStorage>(home.path() + u"/recordingsdb.sql"_s);
+    const auto list = make<RecordingListWithDBStorage>(home + u"/recordingsdb.sql"_s);
     const double seconds = secondsFor([&] {
         bool isDone = false;
         StorageImport::importFiles(list, account, files, [&](const auto &) { isDone = true; });
@@ -55,21 +59,33 @@ double import(const Place &place, quint64 sizeInBytes) {
     return seconds;
 }
 
-void compare(const Place &place, quint64 sizeInBytes) {
-    const QTemporaryDir target;
-    const QString fetch = u"curl -sfk -Z --parallel-max 4 '%1/Memo%20[1-%2].m4a' -o '%3/#1' 2>&-"_s.arg(
-        place.address, QString::number(memos), target.path());
-    double ours = 1e9, curls = 1e9;
-    for (int round = 0; round < rounds; ++round) {
-        ours = std::min(ours, import(place, sizeInBytes));
-        curls = std::min(curls, secondsFor([&] { run(fetch); }));
+/// Each round writes below `target`, and leaves it there: some file systems are slow to make files where
+/// others have just been removed.
+void compare(const Place &place, quint64 sizeInBytes, const QString &target) {
+    const auto fetch = [&](const QString &folder) {
+        run(u"curl -sfk -Z --parallel-max %4 --create-dirs '%1/Memo%20[1-%2].m4a' -o '%3/#1' 2>&-"_s.arg(
+            place.address, QString::number(memos), folder,
+            place.address.startsWith(u"http") ? u"6"_s : u"4"_s));
+    };
+    std::array<double, rounds> ours{}, curls{};
+    for (size_t round = 0; round < rounds; ++round) {
+        const QString folder = u"%1/%2%3"_s.arg(target, place.type).arg(round);
+        ::sync();
+        ours[round] = import(place, sizeInBytes, folder + u"/home"_s);
+        ::sync();
+        curls[round] = secondsFor([&] { fetch(folder + u"/curl"_s); });
     }
-    std::printf("%-6s %.2f s, curl %.2f s: %.1f times\n", place.type, ours, curls, ours / curls);
+    std::ranges::sort(ours);
+    std::ranges::sort(curls);
+    for (const auto &[name, rank] : {std::pair("best", size_t(0)), {"median", rounds / 2}})
+        std::printf("%-6s %-6s %.3f s, curl %.3f s: %.2f times\n", place.type, name, ours[rank], curls[rank],
+            ours[rank] / curls[rank]);
     std::fflush(stdout);
 }
 } // namespace
 
 int main(int argc, char **argv) {
+    giveFreedMemoryBack();
     qputenv("QT_QPA_PLATFORM", "offscreen");
     qputenv("no_proxy", "*");
     const QTemporaryDir home, ftpFolder, webFolder;
@@ -106,7 +122,7 @@ int main(int argc, char **argv) {
     };
     for (const Place &place : places)
         if (argc < 2 || QString::fromUtf8(argv[1]) == QString::fromUtf8(place.type))
-            compare(place, size);
+            compare(place, size, home.path());
     stopPeer(ftpServer);
     stopPeer(webServer);
 }

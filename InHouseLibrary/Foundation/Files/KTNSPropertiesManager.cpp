@@ -33,6 +33,9 @@ constexpr const char *updateRow = "UPDATE properties SET data=? WHERE pk=?";
 constexpr const char *search = "SELECT data FROM properties WHERE name=? AND fileName=?";
 constexpr const char *deleteOne = "DELETE FROM properties WHERE name=? AND fileName=?";
 constexpr const char *getAllOfFile = "SELECT data,name FROM properties WHERE fileName=?";
+// "0" follows "/".
+constexpr const char *getOneBelow =
+    "SELECT data FROM properties WHERE fileName>=?1||'/' AND fileName<?1||'0' LIMIT 1";
 constexpr const char *getAllOfName = "SELECT data,fileName FROM properties WHERE name=?";
 constexpr const char *deleteAllOfFile = "DELETE FROM properties WHERE fileName=?";
 constexpr const char *deleteAllOfName = "DELETE FROM properties WHERE name=?";
@@ -283,6 +286,10 @@ QVariantMap KTNSPropertiesManager::propertiesForFile(const QString &fileName, Er
 
 QVariantMap KTNSPropertiesManager::propertiesWithName(const QString &name, Error *error) {
     return valuesByText(read("propertiesWithName:", getAllOfName, {name}, error), error);
+}
+
+bool KTNSPropertiesManager::hasPropertiesBelow(const QString &name, Error *error) {
+    return !read("hasPropertiesBelow:", getOneBelow, {name}, error).isEmpty();
 }
 
 bool KTNSPropertiesManager::deletePropertyWithName(

@@ -51,6 +51,8 @@ public:
     QVariantMap propertiesForFile(const QString &fileName, Error *error = nullptr);
     /// The same by file name.
     QVariantMap propertiesWithName(const QString &name, Error *error = nullptr);
+    /// Whether there are values for a file name that begins with this one and a "/".
+    bool hasPropertiesBelow(const QString &name, Error *error = nullptr);
     bool deletePropertyWithName(const QString &name, const QString &forFile, Error *error = nullptr);
     bool deletePropertiesForFile(const QString &fileName, Error *error = nullptr);
     bool deletePropertiesWithName(const QString &name, Error *error = nullptr);

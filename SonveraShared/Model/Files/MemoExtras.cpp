@@ -233,6 +233,12 @@ void forgetLostFile(const MemoFile &file, const QString &formerName) {
     lostFileStore()->deletePropertiesForFile(keyForLostFile(formerName, file.uid, file.fingerprint));
 }
 
+bool mayBeLostFile(const QString &formerName) {
+    Error error;
+    const QString name = formerName.normalized(QString::NormalizationForm_C);
+    return lostFileStore()->hasPropertiesBelow(name, &error) || error;
+}
+
 bool isLostFile(const MemoFile &file) {
     const QString key = keyForLostFile(file.url.lastPathComponent(), file.uid, file.fingerprint);
     const QVariant expiration = lostFileStore()->propertyWithName(expirationProperty, key);

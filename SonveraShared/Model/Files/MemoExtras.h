@@ -51,6 +51,8 @@ void forgetExtrasOutOfTrash();
 
 /// Copies them for a file that has gone: programs that sync or copy may bring it back, as this one.
 void keepExtrasOfLostFile(const QString &fileName, const QString &uid, quint64 fingerprint);
+/// False when no file of that name was lost, which is much quicker to tell than which one.
+bool mayBeLostFile(const QString &formerName);
 bool isLostFile(const MemoFile &file);
 /// Empty when it isn't one that was lost under that name.
 QVariantMap extrasOfLostFile(const MemoFile &file, const QString &formerName, Error *error = nullptr);

@@ -47,12 +47,13 @@ quint64 fingerprintOfFile(const Url &url) {
         return 0;
     const quint64 size = file.size();
     QByteArray parts = QByteArray::number(size);
+    const quint64 length = std::min(size, partSize);
+    parts.resize(parts.size() + qsizetype(partCount * length));
+    char *const bytes = parts.end() - partCount * length;
     for (quint64 part = 0; part < partCount; ++part) {
-        const quint64 length = std::min(size, partSize), start = (size - length) / (partCount - 1) * part;
-        const QByteArray bytes = file.readAt(part + 1 < partCount ? start : size - length, length);
-        if (bytes.isNull())
+        const quint64 start = part + 1 < partCount ? (size - length) / (partCount - 1) * part : size - length;
+        if (!file.readAt(start, bytes + part * length, length))
             return 0;
-        parts += bytes;
     }
     // Five times as fast as Qt's.
     std::array<uchar, EVP_MAX_MD_SIZE> hash;

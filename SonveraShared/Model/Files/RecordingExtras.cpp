@@ -54,6 +54,8 @@ void Recording::keepExtrasOfLostFile() {
 }
 
 void Recording::takeExtrasOfLostFile(const QString &formerName) {
+    if (!MemoExtras::mayBeLostFile(formerName))
+        return;
     const MemoFile file(currentURL());
     Error error;
     const QVariantMap extras = MemoExtras::extrasOfLostFile(file, formerName, &error);

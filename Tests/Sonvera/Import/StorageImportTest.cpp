@@ -134,11 +134,16 @@ TEST_F(StorageImportTest, AsksNoMoreOfAServerThatHasGone) {
 }
 
 TEST_F(StorageImportTest, GoesOnAfterTheProgramsEnd) {
-    PendingImports::add(account, file("half.m4a"));
-    const QString fetched = folder.filePath("fetched"), taken = folder.filePath("taken");
-    FileManager::defaultManager().writeFile(server().sound, fetched);
-    PendingImports::didFetch(PendingImports::add(account, file("whole.m4a")), fetched);
-    PendingImports::didFetch(PendingImports::add(account, file("memo.m4a")), taken);
+    const auto leave = [&](const QString &name, const QByteArray &contents) {
+        const auto entry = PendingImports::newEntry(account, file(name));
+        PendingImports::add(entry);
+        if (!contents.isNull())
+            FileManager::defaultManager().writeFile(contents, PendingImports::placeForFile(entry));
+        return entry;
+    };
+    leave("half.m4a", server().sound.first(100));
+    PendingImports::didFetch(leave("whole.m4a", server().sound));
+    PendingImports::didFetch(leave("memo.m4a", {}));
     for (const auto &entry : PendingImports::all())
         EXPECT_TRUE(entry.file.url.password().isNull());
     StorageImport::resume(list);
