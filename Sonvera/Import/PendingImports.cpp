@@ -29,6 +29,10 @@ QString pathOf(const PendingImports::Entry &entry) {
     return folder() + u'/' + entry.identifier;
 }
 
+QString identifierIn(const QString &name) {
+    return name.section(u'.', 0, 0);
+}
+
 void rename(const QString &from, const QString &to) {
     std::rename(from.toUtf8().constData(), to.toUtf8().constData());
 }
@@ -76,12 +80,15 @@ void PendingImports::remove(const Entry &entry) {
 QList<PendingImports::Entry> PendingImports::all() {
     QList<Entry> entries;
     for (const QString &name : QDir(folder()).entryList(QDir::Files, QDir::Time | QDir::Reversed)) {
-        const QString identifier = name.section(u'.', 0, 0);
+        const QString identifier = identifierIn(name);
         const bool isFetched = name == identifier + fetchedSuffix;
         if (name != identifier && !isFetched)
             continue;
         const QString path = folder() + u'/' + name;
-        const QVariantMap values = PropertyList::readFile(path).toMap();
+        const QByteArray bytes = FileManager::defaultManager().contentsOfFile(path);
+        if (bytes.isNull())
+            continue;
+        const QVariantMap values = PropertyList::read(bytes).toMap();
         Entry entry{identifier, KTACAccount::accountWithDictionary(values.value(u"Account"_s).toMap()),
             {Url::fromString(values.value(u"Address"_s).toString()), values.value(u"Name"_s).toString()},
             isFetched, QFileInfo(path).lastModified()};
@@ -92,4 +99,15 @@ QList<PendingImports::Entry> PendingImports::all() {
         entries << entry;
     }
     return entries;
+}
+
+void PendingImports::removeLeftovers(const QSet<QString> &keptIdentifiers) {
+    QDir imports(folder());
+    const QStringList list = imports.entryList(QDir::Files, QDir::NoSort);
+    const QSet<QString> names(list.begin(), list.end());
+    for (const QString &name : names)
+        if (const QString identifier = identifierIn(name); !keptIdentifiers.contains(identifier) &&
+                                                           !names.contains(identifier) &&
+                                                           !names.contains(identifier + fetchedSuffix))
+            imports.remove(name);
 }

@@ -3,6 +3,7 @@
 #include "Sonvera/Import/RemoteFile.h"
 
 #include <QDateTime>
+#include <QSet>
 
 /// What is being fetched from storage accounts, on record until it is a memo: the next start goes on with it.
 /// From any thread.
@@ -26,5 +27,8 @@ void add(const Entry &entry);
 QString placeForFile(const Entry &entry);
 void didFetch(const Entry &entry);
 void remove(const Entry &entry);
+/// One that can't be read just now is left out, and stays on record.
 QList<Entry> all();
+/// Removes what has the identifier of no entry on record, and none of these.
+void removeLeftovers(const QSet<QString> &keptIdentifiers);
 } // namespace PendingImports

@@ -186,6 +186,12 @@ private:
     Error m_lostConnection;
 };
 
+/// The identifiers of the entries that this run has begun. For the main thread.
+QSet<QString> &ownIdentifiers() {
+    static QSet<QString> identifiers;
+    return identifiers;
+}
+
 void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoImport::Completion completion) {
     DispatchQueue::global()->async([list, entries, completion = std::move(completion)] {
         const auto memos = Import(list, entries).run();
@@ -198,13 +204,18 @@ void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoIm
 void StorageImport::importFiles(const RecordingList::Pointer &list, const KTACAccount::Pointer &account,
     const QList<RemoteFile> &files, MemoImport::Completion completion) {
     QList<Entry> entries;
-    for (const RemoteFile &file : files)
+    for (const RemoteFile &file : files) {
         entries << PendingImports::newEntry(account, file);
+        ownIdentifiers() << entries.last().identifier;
+    }
     run(list, entries, std::move(completion));
 }
 
 void StorageImport::resume(const RecordingList::Pointer &list) {
-    const QList<Entry> pending = PendingImports::all();
+    PendingImports::removeLeftovers(ownIdentifiers());
+    QList<Entry> pending = PendingImports::all();
+    // The user may have begun some while the interrupted transfers were ending.
+    pending.removeIf([](const Entry &entry) { return ownIdentifiers().contains(entry.identifier); });
     if (pending.isEmpty())
         return;
     const auto store = KTACAccountStore::sharedStore();

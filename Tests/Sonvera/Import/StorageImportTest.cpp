@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 #include "InHouseLibrary/Storage/LocalCopy.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/PendingImports.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -12,6 +13,7 @@
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -151,4 +153,34 @@ TEST_F(StorageImportTest, GoesOnAfterTheProgramsEnd) {
     EXPECT_THAT(titles(), ElementsAre("half", "whole"));
     EXPECT_THAT(server().asked, ElementsAre("half.m4a"));
     EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.join(u'\n'));
+}
+
+TEST_F(StorageImportTest, TakesUpNothingThatIsUnderWay) {
+    PendingImports::add(PendingImports::newEntry(account, file("old.m4a")));
+    bool isDone = false;
+    {
+        // The server answers nothing meanwhile.
+        const std::lock_guard lock(server().monitor());
+        StorageImport::importFiles(list, account, {file("new.m4a")}, [&](const auto &) { isDone = true; });
+        EXPECT_TRUE(MainLoop::shared().runUntil([] { return PendingImports::all().size() == 2; }, 60));
+        StorageImport::resume(list);
+    }
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone && PendingImports::all().isEmpty(); }, 60));
+    EXPECT_THAT(titles(), ElementsAre("new", "old"));
+    const std::lock_guard lock(server().monitor());
+    EXPECT_THAT(server().asked, testing::UnorderedElementsAre("new.m4a", "old.m4a"));
+}
+
+TEST_F(StorageImportTest, ClearsAwayWhatBelongsToNoEntryButKeepsOneThatCannotBeRead) {
+    FileManager &files = FileManager::defaultManager();
+    QDir imports(Containers::library() + "/Imports");
+    files.createFolder(imports.path(), true);
+    for (const char *name : {"a.new", "b.file.m4a", "c.file.m4a"})
+        files.writeFile(server().sound, imports.filePath(name));
+    // To read its beginning fails, for root too.
+    files.createSymbolicLink(imports.filePath("c.whole"), "/proc/self/mem");
+    StorageImport::resume(list);
+    EXPECT_TRUE(PendingImports::all().isEmpty());
+    EXPECT_THAT(imports.entryList(QDir::Files), ElementsAre("c.file.m4a", "c.whole"));
+    imports.removeRecursively();
 }
