@@ -81,7 +81,7 @@ bool DiskFile::open(const QString &path, Mode mode, struct stat &status, Error *
     bool writing = mode != Mode::Reading;
     int creating = mode == Mode::Creating ? O_CREAT : 0;
     // Non-blocking, so that a pipe in the place of a file doesn't hold the caller.
-    int descriptor = FileWrites::current().open(systemPath(path).constData(),
+    int descriptor = FileWrites::current()->open(systemPath(path).constData(),
         (writing ? O_RDWR : O_RDONLY) | creating | O_CLOEXEC | O_NONBLOCK, 0666);
     if (descriptor < 0)
         return fail(error, Error::fromErrno(errno, path, writing));
@@ -209,7 +209,7 @@ bool DiskFile::copyFrom(const DiskFile &source, quint64 from, quint64 size, quin
     ::lseek(source.m_descriptor, static_cast<off_t>(from), SEEK_SET);
     ::lseek(m_descriptor, static_cast<off_t>(to), SEEK_SET);
     while (size > 0) {
-        ssize_t copied = FileWrites::current().copy(source.m_descriptor, m_descriptor, size);
+        ssize_t copied = FileWrites::current()->copy(source.m_descriptor, m_descriptor, size);
         if (copied <= 0)
             break;
         from += static_cast<quint64>(copied);
@@ -235,13 +235,13 @@ bool DiskFile::reserve(quint64 end, Error *error) {
 }
 
 bool DiskFile::truncate(quint64 size, Error *error) {
-    if (FileWrites::current().truncate(m_descriptor, static_cast<off_t>(size)) != 0)
+    if (FileWrites::current()->truncate(m_descriptor, static_cast<off_t>(size)) != 0)
         return fail(error, Error::fromErrno(errno, m_path, true));
     return true;
 }
 
 bool DiskFile::sync(Error *error) {
-    if (FileWrites::current().sync(m_descriptor) != 0)
+    if (FileWrites::current()->sync(m_descriptor) != 0)
         return fail(error, Error::fromErrno(errno, m_path, true));
     return true;
 }

@@ -169,21 +169,21 @@ QByteArray temporaryPathFor(const QByteArray &target) {
 
 /// Renames, but never onto something. The answer is errno's.
 int renameToFreePlace(const QByteArray &from, const QByteArray &to) {
-    if (FileWrites::current().rename(from.constData(), to.constData(), RENAME_NOREPLACE) == 0)
+    if (FileWrites::current()->rename(from.constData(), to.constData(), RENAME_NOREPLACE) == 0)
         return 0;
     if (errno != EINVAL && errno != ENOSYS)
         return errno;
     // Not every file system can promise it.
     if (isThere(to))
         return EEXIST;
-    return FileWrites::current().rename(from.constData(), to.constData()) == 0 ? 0 : errno;
+    return FileWrites::current()->rename(from.constData(), to.constData()) == 0 ? 0 : errno;
 }
 
 bool syncItem(const QByteArray &path) {
     const int file = ::open(path.constData(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (file < 0)
         return false;
-    const int result = FileWrites::current().sync(file);
+    const int result = FileWrites::current()->sync(file);
     const int number = errno;
     ::close(file);
     errno = number;
@@ -332,7 +332,7 @@ bool FileManager::fileExists(const QString &path, bool *isFolder) const {
 }
 
 bool FileManager::isWritable(const QString &path) const {
-    return FileWrites::current().access(systemPath(path).constData(), W_OK) == 0;
+    return FileWrites::current()->access(systemPath(path).constData(), W_OK) == 0;
 }
 
 QStringList FileManager::contentsOfFolder(const QString &path, Error *error) const {
@@ -428,7 +428,7 @@ QVariantMap FileManager::attributesOfItem(const QString &path, Error *error) con
 QVariantMap FileManager::attributesOfFileSystem(const QString &path, Error *error) const {
     const QByteArray item = systemPath(path);
     struct statvfs status;
-    if (FileWrites::current().diskStatus(item.constData(), &status) != 0) {
+    if (FileWrites::current()->diskStatus(item.constData(), &status) != 0) {
         failed(error, item, false);
         return {};
     }
@@ -457,7 +457,7 @@ bool FileManager::setAttributes(const QVariantMap &attributes, const QString &pa
 bool FileManager::createFolder(
     const QString &path, bool withParents, const QVariantMap &attributes, Error *error) {
     const QByteArray folder = systemPath(path);
-    if (FileWrites::current().makeFolder(folder.constData(), 0777) != 0) {
+    if (FileWrites::current()->makeFolder(folder.constData(), 0777) != 0) {
         struct stat status;
         if (errno == EEXIST && withParents && ::stat(folder.constData(), &status) == 0 &&
             S_ISDIR(status.st_mode))
@@ -467,7 +467,7 @@ bool FileManager::createFolder(
             return failed(error, folder, true);
         if (!createFolder(textOf(parent), true, {}, error))
             return false;
-        if (FileWrites::current().makeFolder(folder.constData(), 0777) != 0 && errno != EEXIST)
+        if (FileWrites::current()->makeFolder(folder.constData(), 0777) != 0 && errno != EEXIST)
             return failed(error, folder, true);
     }
     if (!applyPermissions(attributes, folder))
@@ -486,14 +486,14 @@ bool FileManager::writeFile(
     const QByteArray temporary = temporaryPathFor(target);
     // What is secret must not be readable by others for a moment either.
     const bool isPrivate = replaces || attributes.contains(FileAttribute::permissions);
-    const int file = FileWrites::current().open(
+    const int file = FileWrites::current()->open(
         temporary.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isPrivate ? 0600 : 0666);
     if (file < 0)
         return failed(error, target, true);
     bool written = (!replaces || ::fchmod(file, replaced.st_mode & 07777) == 0) &&
                    applyPermissions(attributes, temporary) &&
                    writeAll(file, contents.constData(), static_cast<size_t>(contents.size())) &&
-                   FileWrites::current().sync(file) == 0;
+                   FileWrites::current()->sync(file) == 0;
     int number = errno;
     if (::close(file) != 0 && written) {
         written = false;
@@ -505,7 +505,7 @@ bool FileManager::writeFile(
             setCreationDate(temporary, creationDateOf(target));
         }
         applyDates(attributes, temporary);
-        if (FileWrites::current().rename(temporary.constData(), target.constData()) == 0)
+        if (FileWrites::current()->rename(temporary.constData(), target.constData()) == 0)
             return true;
         number = errno;
     }
@@ -651,20 +651,20 @@ bool FileManager::replaceItem(const QString &path, const QString &with, Error *e
     addUserAttributes(target, source);
     setCreationDate(source, creationDateOf(target));
 
-    FileWrites &writes = FileWrites::current();
+    const FileWrites::Use writes = FileWrites::current();
     int result;
     QList<QByteArray> unneeded;
     if (!S_ISDIR(old.st_mode) && !S_ISDIR(status.st_mode)) {
-        result = writes.rename(source.constData(), target.constData());
+        result = writes->rename(source.constData(), target.constData());
     } else {
-        result = writes.rename(source.constData(), target.constData(), RENAME_EXCHANGE);
+        result = writes->rename(source.constData(), target.constData(), RENAME_EXCHANGE);
         if (result != 0 && (errno == EINVAL || errno == ENOSYS)) {
             // This file system can't exchange: the old item steps aside, and back again if need be.
             // Nobody may take it for a leftover, since it's the only one for a moment.
             const QByteArray aside = parentOf(target) + hiddenName() + ".replaced";
-            result = writes.rename(target.constData(), aside.constData());
+            result = writes->rename(target.constData(), aside.constData());
             if (result == 0) {
-                result = writes.rename(source.constData(), target.constData());
+                result = writes->rename(source.constData(), target.constData());
                 const int number = errno;
                 if (result == 0)
                     unneeded.append(aside);
@@ -717,7 +717,7 @@ bool FileManager::contentsEqual(const QString &first, const QString &second) con
 QString FileManager::createTemporaryFile(const QString &target, Error *error) {
     const QByteArray path = temporaryPathFor(behindLinks(systemPath(target)));
     const int file =
-        FileWrites::current().open(path.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        FileWrites::current()->open(path.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (file < 0) {
         failed(error, path, true);
         return {};
@@ -728,7 +728,7 @@ QString FileManager::createTemporaryFile(const QString &target, Error *error) {
 
 QString FileManager::createTemporaryFolder(const QString &target, Error *error) {
     const QByteArray path = temporaryPathFor(systemPath(target));
-    if (FileWrites::current().makeFolder(path.constData(), 0777) != 0) {
+    if (FileWrites::current()->makeFolder(path.constData(), 0777) != 0) {
         failed(error, path, true);
         return {};
     }

@@ -64,7 +64,7 @@ struct TreeCopy {
         if (source < 0 || ::fstat(source, &status) != 0)
             return failed(from, false);
         const Descriptor target(
-            FileWrites::current().open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+            FileWrites::current()->open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (target < 0)
             return failed(to, true);
         if (!bytes(source, from, target, to))
@@ -78,7 +78,7 @@ struct TreeCopy {
         ::fchmod(target, status.st_mode & 07777);
         const timespec times[] = {status.st_atim, status.st_mtim};
         ::futimens(target, times);
-        return !sync || FileWrites::current().sync(target) == 0 || failed(to, true);
+        return !sync || FileWrites::current()->sync(target) == 0 || failed(to, true);
     }
 
     bool bytes(int source, const QByteArray &from, int target, const QByteArray &to) {
@@ -88,7 +88,7 @@ struct TreeCopy {
         for (;;) {
             ssize_t copied = 0;
             if (inKernel) {
-                copied = FileWrites::current().copy(source, target, copyStep);
+                copied = FileWrites::current()->copy(source, target, copyStep);
                 const bool unsupported = copied == 0 || errno == EXDEV || errno == EINVAL ||
                                          errno == ENOSYS || errno == EOPNOTSUPP || errno == EPERM;
                 // Some file systems refuse, others answer that all is done although nothing was.
@@ -118,7 +118,7 @@ struct TreeCopy {
         QList<QByteArray> names;
         if (!readNames(from, names))
             return failed(from, false);
-        if (FileWrites::current().makeFolder(to.constData(), 0700) != 0)
+        if (FileWrites::current()->makeFolder(to.constData(), 0700) != 0)
             return failed(to, true);
         for (const QByteArray &name : names) {
             if (!item(from + '/' + name, to + '/' + name))
@@ -156,7 +156,7 @@ bool copyTree(
 }
 
 bool removeTree(const QByteArray &path, Error *error) {
-    if (isThere(path) && FileWrites::current().remove(path.constData()) == 0)
+    if (isThere(path) && FileWrites::current()->remove(path.constData()) == 0)
         return true;
     return fail(error, Error::fromErrno(errno, textOf(path), true));
 }

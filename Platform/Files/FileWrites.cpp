@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cerrno>
+#include <condition_variable>
 #include <filesystem>
+#include <mutex>
 #include <utility>
 
 #include <fcntl.h>
@@ -15,6 +17,18 @@ namespace {
 FileWrites systemWrites;
 thread_local RoomMaker *roomMaker = nullptr;
 std::atomic<FileWrites *> currentWrites = &systemWrites;
+
+/// Of those that stand in the system's place.
+struct Uses {
+    std::mutex mutex;
+    std::condition_variable ended;
+};
+
+Uses &uses() {
+    // Never destroyed: the settings are written at the program's very end.
+    static Uses &uses = *new Uses;
+    return uses;
+}
 
 /// Whether there is room now where that error was for want of it.
 bool findsRoomAfter(int error) {
@@ -107,8 +121,28 @@ bool RoomMaker::hasMadeRoom() {
     return hasMade;
 }
 
-FileWrites &FileWrites::current() {
-    return *currentWrites.load(std::memory_order_acquire);
+FileWrites::Use FileWrites::current() {
+    if (currentWrites == &systemWrites)
+        return Use(&systemWrites);
+    const std::lock_guard lock(uses().mutex);
+    FileWrites *const writes = currentWrites;
+    if (writes != &systemWrites)
+        ++writes->m_uses;
+    return Use(writes);
+}
+
+void FileWrites::EndOfUse::operator()(FileWrites *writes) const {
+    if (writes == &systemWrites)
+        return;
+    const std::lock_guard lock(uses().mutex);
+    if (--writes->m_uses == 0)
+        uses().ended.notify_all();
+}
+
+void FileWrites::withdraw() {
+    std::unique_lock lock(uses().mutex);
+    replace(nullptr);
+    uses().ended.wait(lock, [this] { return m_uses == 0; });
 }
 
 void FileWrites::replace(FileWrites *other) {
@@ -117,12 +151,12 @@ void FileWrites::replace(FileWrites *other) {
 
 bool writeAll(int file, const void *data, size_t size) {
     return writeWhole(data, size,
-        [&](const char *bytes, size_t rest) { return FileWrites::current().write(file, bytes, rest); });
+        [&](const char *bytes, size_t rest) { return FileWrites::current()->write(file, bytes, rest); });
 }
 
 bool writeAllAt(int file, const void *data, size_t size, off_t offset) {
     return writeWhole(data, size, [&](const char *bytes, size_t rest) {
-        ssize_t written = FileWrites::current().writeAt(file, bytes, rest, offset);
+        ssize_t written = FileWrites::current()->writeAt(file, bytes, rest, offset);
         if (written > 0)
             offset += written;
         return written;

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <memory>
 
 struct statvfs;
 
@@ -29,9 +30,21 @@ public:
     virtual int access(const char *path, int mode);
     virtual int diskStatus(const char *path, struct statvfs *status);
 
-    static FileWrites &current();
+    struct EndOfUse {
+        void operator()(FileWrites *writes) const;
+    };
+    using Use = std::unique_ptr<FileWrites, EndOfUse>;
+    static Use current();
     /// Null brings the system's own back. The other one must outlive its use.
     static void replace(FileWrites *other);
+
+protected:
+    /// Brings the system's own back, and waits until no thread uses this one. For the destructor of one that
+    /// has replaced it.
+    void withdraw();
+
+private:
+    int m_uses = 0;
 };
 
 /// While it lives, writes of its thread that find the disk full ask it for room, and are tried again as long

@@ -21,7 +21,7 @@ public:
         QByteArray bytes;
     };
     RecordingFileWrites() { replace(this); }
-    ~RecordingFileWrites() override { replace(nullptr); }
+    ~RecordingFileWrites() override { withdraw(); }
     ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
         steps.push_back(
             {Step::Write, quint64(offset), QByteArray(static_cast<const char *>(data), qsizetype(size))});

@@ -177,7 +177,7 @@ public:
         : m_look(std::move(look)) {
         replace(this);
     }
-    ~WatchedWrites() override { replace(nullptr); }
+    ~WatchedWrites() override { withdraw(); }
 
     ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
         const size_t untilPage = 4096 - static_cast<size_t>(offset) % 4096;

@@ -15,7 +15,7 @@ public:
         , m_once(once) {
         replace(this);
     }
-    ~FailingFileWrites() override { replace(nullptr); }
+    ~FailingFileWrites() override { withdraw(); }
     int count() const { return m_count; }
 
     ssize_t write(int file, const void *data, size_t size) override {

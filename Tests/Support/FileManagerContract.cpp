@@ -129,6 +129,8 @@ const std::vector<Case> cases = {
                 EXPECT_TRUE(files.contentsOfFile(target) == contents) << size;
             }
             const Url removed = store.write(store.at("removed"), "x");
+            if (store.does(Store::RefusesRemoving))
+                return;
             store.manager->removeItemAtURL(removed);
             Error error;
             EXPECT_FALSE(store.manager->fetchContentsAtURL(removed, target, &error));

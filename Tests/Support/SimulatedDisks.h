@@ -10,8 +10,6 @@
 /// Libraries that open files themselves, such as SQLite, don't notice.
 class SimulatedDisk : public FileWrites {
 public:
-    ~SimulatedDisk() override { replace(nullptr); }
-
     int open(const char *path, int flags, mode_t mode) override;
     int makeFolder(const char *path, mode_t mode) override;
     int remove(const char *path) override;
@@ -43,6 +41,7 @@ private:
 class RefusingDisk final : public SimulatedDisk {
 public:
     RefusingDisk(const QString &folder, int error);
+    ~RefusingDisk() override { withdraw(); }
     int access(const char *path, int mode) override;
 
 private:
@@ -55,6 +54,7 @@ private:
 class SmallDisk final : public SimulatedDisk {
 public:
     SmallDisk(const QString &folder, qint64 bytes);
+    ~SmallDisk() override { withdraw(); }
     int diskStatus(const char *path, struct statvfs *status) override;
 
 private:

@@ -240,8 +240,12 @@ TEST_F(BoxTest, SendsLargeFilesInParts) {
         server->requests();
         server->control("fault", {{"on", sessions}, {"status", 403}});
         EXPECT_FALSE(store->createFileAtURL(at("other"), Url::fromFilePath(path)));
-        EXPECT_EQ(server->requests("DELETE " + sessions).size(), 1);
     });
+    // Nobody waits for the answer to that.
+    qsizetype deletions = 0;
+    MainLoop::shared().runUntil(
+        [&] { return (deletions += server->requests("DELETE " + sessions).size()) > 0; }, 60);
+    EXPECT_EQ(deletions, 1);
 }
 
 TEST_F(BoxTest, EndsAllPartsWhenCancelled) {

@@ -349,7 +349,7 @@ TEST_F(KTAVAudioRecorderTest, OpensAFileThatBrokeOffInTheBackground) {
 TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
     struct SlowDisk final : FileWrites {
         SlowDisk() { replace(this); }
-        ~SlowDisk() override { replace(nullptr); }
+        ~SlowDisk() override { withdraw(); }
         int sync(int) override {
             EXPECT_FALSE(MainLoop::shared().isMainThread());
             mayEnd.wait(60);
@@ -384,7 +384,7 @@ TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
 TEST_F(KTAVAudioRecorderTest, OpensFilesWithoutHoldingUpTheMainThread) {
     struct SlowDisk final : FileWrites {
         SlowDisk() { replace(this); }
-        ~SlowDisk() override { replace(nullptr); }
+        ~SlowDisk() override { withdraw(); }
         int sync(int file) override {
             EXPECT_FALSE(MainLoop::shared().isMainThread());
             mayGoOn.wait(60);
