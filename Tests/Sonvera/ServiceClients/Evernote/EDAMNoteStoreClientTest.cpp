@@ -205,11 +205,15 @@ TEST_F(EDAMNoteStoreClientTest, TellsWhatBecomesOfACall) {
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
         QByteArrayList heads;
+        std::mutex mutex;
         {
             const ScriptedServer scripted([&](ServerConnection &connection) {
                 const QByteArray head = connection.readHead();
                 connection.read(head.contains("\r\nContent-Length: 26\r\n") ? 26 : 1);
-                heads << head;
+                {
+                    const std::lock_guard lock(mutex);
+                    heads << head;
+                }
                 connection.write(c.answer);
                 connection.finish();
             });
