@@ -475,7 +475,10 @@ TEST_F(ParentApplicationManagerTest, AMemoGoesOnlyWhenItHasArrived) {
     EXPECT_EQ(UserDefaults::watchFileTransfersCount(), 0);
     EXPECT_TRUE(phone->outstandingFileTransfers().isEmpty());
     EXPECT_EQ(changes, 6);
-    // The list has noticed them, too.
-    EXPECT_TRUE(wait([&] { return list->count() == 3 && !list->recordingForFileName(u"Arrived.wav"_s); }));
+    // The list has noticed them, too. One that it saw before it went, it keeps for some seconds.
+    EXPECT_TRUE(wait([&] {
+        MainLoop::shared().advance(0.1);
+        return list->count() == 3 && !list->recordingForFileName(u"Arrived.wav"_s);
+    }));
     finishMemoWork();
 }
