@@ -154,6 +154,14 @@ void RecordingList::readImportedFile(const Recording::Pointer &recording) {
     if (!recording->hydrateFromCurrentURLAndReturnError()) {
         MemoWork::memosLogger()->error("Could not hydrate from url %@", recording->currentURL().toString());
         recording->recalculateFileInfoData();
+        {
+            // The file was there: when it goes, it must not pass for one that is about to be made.
+            const std::lock_guard lock(recording->m_valuesLock);
+            recording->m_reservedNames.removeIf(
+                [&](const ReservedFileName &name) { return *name == recording->m_row.fileName; });
+        }
+        if (!recording->audioFileStillExists())
+            eraseUnlessFileReturns(recording);
     }
     recording->commitSynchronously(true);
     if (m_useiCloud && !recording->isCurrentURLUbiquitous() && !recording->containsSourceFileDescriptions() &&

@@ -239,6 +239,16 @@ TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
         }
 }
 
+TEST_F(RecordingListFoldersTest, AFileThatGoesBeforeItWasReadLeavesNoMemo) {
+    // As one that another program has only begun to write.
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("RIFF", local(u"a.wav"_s)));
+    scan();
+    ASSERT_EQ(list->count(), 1);
+    ASSERT_TRUE(QFile::remove(local(u"a.wav"_s)));
+    scan();
+    EXPECT_TRUE(list->isEmpty());
+}
+
 TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
     for (const QString &name : {u"a.mp3"_s, u"a.aac"_s, u"a.wav"_s}) {
         SCOPED_TRACE(qPrintable(name));
