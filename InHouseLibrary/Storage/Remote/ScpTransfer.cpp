@@ -10,14 +10,6 @@
 namespace {
 constexpr qsizetype pieceSize = 1 << 20;
 
-/// SCP names files to a shell, or to a server that has none and then takes the quotes for a part of the name.
-bool isPlain(const QByteArray &path) {
-    return std::ranges::all_of(path, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               (c != '\0' && std::strchr("._-/", c));
-    });
-}
-
 bool isStopped(const SshConnection &connection) {
     return connection.isBroken() || connection.isCancelled();
 }
@@ -43,13 +35,18 @@ bool write(SshConnection &connection, LIBSSH2_CHANNEL *channel, const char *byte
 }
 } // namespace
 
+bool ScpTransfer::canName(const QByteArray &path) {
+    return std::ranges::all_of(path, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+               (c != '\0' && std::strchr("._-/", c));
+    });
+}
+
 bool ScpTransfer::send(SshConnection &connection, const DiskFile &file, const QByteArray &to,
     const SshSession::Progress &progress) {
     const qint64 size = static_cast<qint64>(file.size());
-    LIBSSH2_CHANNEL *const channel = isPlain(to) ? connection.await([&] {
-        return libssh2_scp_send64(connection.session, to.constData(), 0644, size, 0, 0);
-    })
-                                                 : nullptr;
+    LIBSSH2_CHANNEL *const channel = connection.await(
+        [&] { return libssh2_scp_send64(connection.session, to.constData(), 0644, size, 0, 0); });
     if (!channel)
         return false;
     QByteArray piece(pieceSize, Qt::Uninitialized);
@@ -67,10 +64,8 @@ bool ScpTransfer::send(SshConnection &connection, const DiskFile &file, const QB
 bool ScpTransfer::fetch(SshConnection &connection, const QByteArray &from, const DiskFile &file,
     const SshSession::Progress &progress) {
     libssh2_struct_stat status = {};
-    LIBSSH2_CHANNEL *const channel = isPlain(from) ? connection.await([&] {
-        return libssh2_scp_recv2(connection.session, from.constData(), &status);
-    })
-                                                   : nullptr;
+    LIBSSH2_CHANNEL *const channel =
+        connection.await([&] { return libssh2_scp_recv2(connection.session, from.constData(), &status); });
     if (!channel)
         return false;
     QByteArray piece(pieceSize, Qt::Uninitialized);

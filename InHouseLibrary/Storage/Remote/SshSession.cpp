@@ -168,9 +168,13 @@ bool SshSession::send(
     const DiskFile &file, const QByteArray &to, Way way, const Progress &progress, Error *error) {
     const qint64 size = static_cast<qint64>(file.size());
     // By SCP, no server says whether it could take all.
-    if (way == Way::Fastest && ScpTransfer::send(*m_connection, file, to, progress))
-        if (const auto sent = item(to, nullptr); sent && static_cast<qint64>(sent->size) == size)
+    if (way == Way::Fastest && m_usesScp && ScpTransfer::canName(to)) {
+        const bool isSent = ScpTransfer::send(*m_connection, file, to, progress);
+        const auto sent = isSent ? item(to, nullptr) : std::nullopt;
+        m_usesScp = sent && static_cast<qint64>(sent->size) == size;
+        if (m_usesScp)
             return true;
+    }
     return mayGoOn(error) && write(to, progress, error, [&](char *bytes, qint64 room, qint64 place) {
         const qint64 count = std::min(room, size - place);
         return file.readAt(static_cast<quint64>(place), bytes, static_cast<size_t>(count), error) ? count
@@ -200,8 +204,11 @@ bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFi
     };
     if (!empty())
         return false;
-    if (ScpTransfer::fetch(*m_connection, from, file, progress))
-        return true;
+    if (m_usesScp && ScpTransfer::canName(from)) {
+        m_usesScp = ScpTransfer::fetch(*m_connection, from, file, progress);
+        if (m_usesScp)
+            return true;
+    }
     if (!mayGoOn(error) || !empty())
         return false;
     const Handle source(*m_connection, from, LIBSSH2_FXF_READ, 0);

@@ -14,6 +14,7 @@ class SshConnection;
 
 inline const QString SshErrorDomain = u"libssh2"_s;
 inline const QString SftpErrorDomain = u"libssh2-sftp"_s;
+inline constexpr qint64 SftpPermissionDenied = 3;
 
 struct SshLogin {
     QString host;
@@ -91,4 +92,6 @@ private:
     bool mayGoOn(Error *error);
 
     const std::unique_ptr<SshConnection> m_connection;
+    /// Not after a first failure: libssh2 1.10 then goes on with a channel that has gone, and crashes.
+    bool m_usesScp = true;
 };
