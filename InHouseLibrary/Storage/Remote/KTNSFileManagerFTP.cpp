@@ -5,36 +5,30 @@
 #include "InHouseLibrary/Storage/Remote/FtpListing.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
+#include "InHouseLibrary/Storage/Remote/UnfinishedFile.h"
+#include "InHouseLibrary/Storage/Transfers/KnownPlaces.h"
 #include "Platform/Formats/TextEncoding.h"
 #include "Platform/Kernel/Format.h"
 
-#include <QSet>
-
 namespace {
 /// Servers that know neither MLST nor MLSD.
-struct PlainServers {
-    std::mutex mutex;
-    QSet<QString> addresses;
-
-    bool contains(const Url &url) {
-        const std::lock_guard lock(mutex);
-        return addresses.contains(keyOf(url));
-    }
-    void add(const Url &url) {
-        const std::lock_guard lock(mutex);
-        addresses.insert(keyOf(url));
-    }
-    static QString keyOf(const Url &url) { return format("%@:%d", url.host(), url.port()); }
-};
-
-PlainServers &plainServers() {
-    static PlainServers servers;
+KnownPlaces &plainServers() {
+    static KnownPlaces servers(KnownPlaces::Kind::Servers);
     return servers;
 }
 
 bool isUnknownCommand(const Error &error) {
     return error.domain() == FtpErrorDomain &&
            (error.code() == 500 || error.code() == 502 || error.code() == 504);
+}
+
+/// Some servers list only so many items, and say so behind them.
+Error omissionIn(const FtpAnswer &answer) {
+    const QByteArray reply = answer.replies.isEmpty() ? QByteArray() : answer.replies.last().second;
+    for (const QByteArray &line : reply.split('\n'))
+        if (line.toLower().contains("truncated"))
+            return Error(FtpErrorDomain, FtpAnswer::codeOf(reply), QString::fromUtf8(line.mid(4).trimmed()));
+    return {};
 }
 
 QVariantMap attributesOfFolder(const QString &name) {
@@ -108,8 +102,9 @@ std::optional<KTNSFileManager::AttributesList> KTNSFileManagerFTP::itemsByComman
     const auto items = command == "MLSD"
                            ? FtpListing::readFacts(answer.listing)
                            : FtpListing::readLines(answer.listing, Date::now().toDateTime().toUTC());
-    if (answer.error || !items) {
-        fail(error, answer.error ? answer.error : Error::url(UrlError::CannotParseResponse));
+    const Error reason = answer.error ? answer.error : omissionIn(answer);
+    if (reason || !items) {
+        fail(error, reason ? reason : Error::url(UrlError::CannotParseResponse));
         return std::nullopt;
     }
     AttributesList result;
@@ -270,13 +265,13 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
             return !lost || fail(reason, lost);
         // A server with a full disk hangs up amid a file, and why may get lost. It says it for a few bytes,
         // too.
-        const Url sample = hiddenPlaceBeside(to);
-        request.url = wireUrl(sample, nullptr);
+        const UnfinishedFile sample(hiddenPlaceBeside(to));
+        request.url = wireUrl(sample.url, nullptr);
         request.mostBytes = 4096;
         request.timeoutSeconds = 10;
         const auto ownProgress = std::make_shared<KTNSProgress>();
         const Error refusal = run(request, ownProgress).error;
-        removeFile(sample, nullptr, ownProgress);
+        removeUnfinished(sample.url);
         return fail(reason, refusal.domain() == FtpErrorDomain ? refusal.withUnderlying(lost) : lost);
     };
     return placeFile(file, attributes.contains(KTNSFileVersion),

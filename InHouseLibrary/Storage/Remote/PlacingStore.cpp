@@ -1,7 +1,11 @@
 #include "InHouseLibrary/Storage/Remote/PlacingStore.h"
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/Remote/SshSession.h"
+#include "InHouseLibrary/Storage/Remote/UnfinishedFile.h"
+#include "InHouseLibrary/Storage/Transfers/KnownPlaces.h"
 #include "Platform/Kernel/Paths.h"
+#include "Platform/Network/FtpTransfer.h"
 
 #include <QUuid>
 
@@ -15,6 +19,23 @@ Url visiblePlaceBeside(const Url &url) {
     const QString name = url.lastPathComponent();
     return url.deletingLastPathComponent().appendingPathComponent(
         fittingFileName(Paths::deletingPathExtension(name), u'-' + newName(), Paths::pathExtension(name)));
+}
+
+/// Folders whose files can't be renamed, or not be hidden.
+KnownPlaces &directFolders() {
+    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    return folders;
+}
+
+/// Whether the server has said no, and will say it again.
+bool isRefusal(const Error &error) {
+    return error.domain() == FtpErrorDomain || error.domain() == SftpErrorDomain;
+}
+
+/// Maybe for the dot at its beginning.
+bool isRefusedName(const Error &error) {
+    return error.is(FtpErrorDomain, 550) || error.is(FtpErrorDomain, 553) ||
+           error.is(SftpErrorDomain, SftpPermissionDenied);
 }
 
 /// For tidying up, which the operation's end doesn't cancel.
@@ -37,8 +58,15 @@ bool PlacingStore::sendWhole(
         if (!attributes.isEmpty())
             reason = Error::url(UrlError::NetworkConnectionLost);
     }
-    removeFile(url, nullptr, ownProgress());
     return fail(error, reasonOfRefusedFile(url, reason, progress));
+}
+
+bool PlacingStore::moveOwnFile(const Url &from, const Url &to, Error *error, const Progress &progress) {
+    Error reason;
+    return renameItem(from, to, &reason, progress) ||
+           (placeAt(from, nullptr, ownProgress()) == Place::Free &&
+               placeAt(to, nullptr, ownProgress()) == Place::File) ||
+           fail(error, reason);
 }
 
 bool PlacingStore::replaceByRenaming(
@@ -47,40 +75,77 @@ bool PlacingStore::replaceByRenaming(
     const Url old = visiblePlaceBeside(url);
     if (!renameItem(url, old, error, progress))
         return false;
-    Error reason;
-    // What stands there now can only be the new one: the server has done it, and its answer was lost.
-    if (renameItem(with, url, &reason, ownProgress()) ||
-        placeAt(url, nullptr, ownProgress()) == Place::File) {
+    if (moveOwnFile(with, url, error, ownProgress())) {
         removeFile(old, nullptr, ownProgress());
         return true;
     }
-    fail(error, reason);
     renameItem(old, url, nullptr, ownProgress());
     return false;
+}
+
+std::optional<PlacingStore::Place> PlacingStore::placeForFile(
+    const Url &url, bool replaces, Error *error, const Progress &progress) {
+    const auto place = placeAt(url, error, progress);
+    if (!place || *place == Place::Free || (*place == Place::File && replaces))
+        return place;
+    fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
+    return std::nullopt;
+}
+
+void PlacingStore::removeUnfinished(const Url &url) {
+    Error reason;
+    // What the server refuses now, it refuses later, too.
+    if (removeFile(url, &reason, ownProgress()) || isRefusal(reason) || reason.isNoSuchFile())
+        UnfinishedFile::forget(url);
+}
+
+bool PlacingStore::sendToPlace(
+    const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress) {
+    Error reason;
+    if (sendWhole(url, size, send, &reason, progress))
+        return true;
+    // What a server doesn't take may be another's by now.
+    if (!isRefusedName(reason))
+        removeFile(url, nullptr, ownProgress());
+    return fail(error, reason);
 }
 
 Url PlacingStore::placeFile(
     const Url &url, bool replaces, qint64 size, const Sender &send, Error *error, const Progress &progress) {
     const Claim claim(url, progress);
-    const auto place = placeAt(url, error, progress);
+    for (const Url &left : UnfinishedFile::leftOn(url))
+        removeUnfinished(left);
+    auto place = placeForFile(url, replaces, error, progress);
     if (!place)
         return {};
-    if (*place == Place::Folder || (*place == Place::File && !replaces)) {
-        fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
-        return {};
-    }
-    const Url beside = hiddenPlaceBeside(url);
-    if (!sendWhole(beside, size, send, error, progress))
-        return {};
+    const Url folder = url.deletingLastPathComponent();
+    if (*place == Place::Free && directFolders().contains(folder))
+        return sendToPlace(url, size, send, error, progress) ? url : Url();
+
+    const UnfinishedFile beside(hiddenPlaceBeside(url));
     Error reason;
-    if (renameItem(beside, url, &reason, progress))
-        return url;
-    if (!reason.isCancelled() && *place == Place::File && replaceByRenaming(url, beside, &reason, progress))
-        return url;
-    removeFile(beside, nullptr, ownProgress());
-    // Some servers let nobody rename.
-    if (!reason.isCancelled() && *place == Place::Free && sendWhole(url, size, send, &reason, progress))
-        return url;
+    bool isRefused = false;
+    if (sendWhole(beside.url, size, send, &reason, progress)) {
+        // That may have taken long, and others send, too.
+        place = placeForFile(url, replaces, &reason, progress);
+        if (place && (moveOwnFile(beside.url, url, &reason, progress) ||
+                         (!reason.isCancelled() && *place == Place::File &&
+                             replaceByRenaming(url, beside.url, &reason, progress)))) {
+            UnfinishedFile::forget(beside.url);
+            return url;
+        }
+        isRefused = place && isRefusal(reason);
+    } else {
+        isRefused = isRefusedName(reason);
+    }
+    removeUnfinished(beside.url);
+    if (isRefused && *place == Place::Free) {
+        reason = {};
+        if (placeForFile(url, false, &reason, progress) && sendToPlace(url, size, send, &reason, progress)) {
+            directFolders().add(folder);
+            return url;
+        }
+    }
     fail(error, reason);
     return {};
 }

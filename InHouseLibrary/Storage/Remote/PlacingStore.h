@@ -8,8 +8,12 @@ protected:
     using Sender = std::function<bool(const Url &to, Error *error)>;
     /// For a new file that isn't whole yet: the memo list never takes it for a memo.
     static Url hiddenPlaceBeside(const Url &url);
-    /// Has a file sent to a name of its own, looks whether all of it is there, and renames it. A file that it
-    /// replaces is whole at every moment, under its own name or, while the new one takes that, beside it.
+    /// Leaves it on record if the server doesn't answer.
+    void removeUnfinished(const Url &url);
+    /// Has a file sent to a name of its own, looks whether all of it is there and whether its place is still
+    /// free, and renames it. A file that it replaces is whole at every moment, under its own name or, while
+    /// the new one takes that, beside it. Where nobody may rename, or hide files, new ones go right to their
+    /// places.
     Url placeFile(const Url &url, bool replaces, qint64 size, const Sender &send, Error *error,
         const Progress &progress);
     Url doMoveItem(const Url &url, const Url &toURL, Error *error, const Progress &progress) override;
@@ -26,8 +30,13 @@ protected:
     virtual bool removeEmptyFolder(const Url &url, Error *error, const Progress &progress) = 0;
 
 private:
+    /// What stands at the address, if a file may be put there.
+    std::optional<Place> placeForFile(const Url &url, bool replaces, Error *error, const Progress &progress);
+    bool sendToPlace(const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress);
     bool sendWhole(const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress);
     bool removeItems(const Url &folder, const AttributesList &items, Error *error, const Progress &progress);
     bool removeFolder(const Url &url, Error *error, const Progress &progress);
+    /// Also when only the server's answer got lost.
+    bool moveOwnFile(const Url &from, const Url &to, Error *error, const Progress &progress);
     bool replaceByRenaming(const Url &url, const Url &with, Error *error, const Progress &progress);
 };

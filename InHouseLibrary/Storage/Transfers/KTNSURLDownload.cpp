@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Network/KTNSNetworkReachability.h"
 #include "InHouseLibrary/Foundation/Network/KTUINetworkActivityManager.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "InHouseLibrary/Storage/Transfers/KnownPlaces.h"
 #include "InHouseLibrary/Storage/Transfers/TransferJournal.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/HttpDate.h"
@@ -15,22 +16,8 @@ namespace {
 constexpr double longestWaitOfMainThread = 5;
 
 /// Servers that have shown, since the program's start, that they understand "100-continue".
-struct ContinuingServers {
-    std::mutex mutex;
-    QList<Url> addresses;
-
-    bool contain(const Url &url) {
-        const std::lock_guard lock(mutex);
-        return std::ranges::any_of(addresses, [&](const Url &address) { return isSameServer(address, url); });
-    }
-    void add(const Url &url) {
-        const std::lock_guard lock(mutex);
-        addresses.append(Url::fromString(KT_absoluteStringWithoutCredentials(url)));
-    }
-};
-
-ContinuingServers &continuingServers() {
-    static ContinuingServers servers;
+KnownPlaces &continuingServers() {
+    static KnownPlaces servers(KnownPlaces::Kind::Servers);
     return servers;
 }
 
@@ -168,7 +155,7 @@ bool KTNSURLDownload::adopt(const std::shared_ptr<HttpTransfer> &task) {
 }
 
 bool KTNSURLDownload::serverUnderstandsContinue(const HttpRequest &request) {
-    if (continuingServers().contain(request.url))
+    if (continuingServers().contains(request.url))
         return true;
     HttpTransferOptions options = {.request = request, .highestWantedStatus = 999, .logsIn = false};
     options.request.method = u"PROPFIND"_s;
@@ -333,7 +320,7 @@ void KTNSURLDownload::recordForNextLaunch(const HttpRequest &request) {
     if (request.url.query().isNull() && request.body.isEmpty())
         entry.address = KT_absoluteStringWithoutCredentials(request.url);
     // The server may have locked the file for this request. No other header is known to be free of secrets.
-    for (const char *name : {"Content-Type", "If", "Overwrite"})
+    for (const char *name : {"Content-Type", "If", "If-None-Match", "Overwrite"})
         if (const QString header = QString::fromLatin1(name); request.headers.contains(header))
             entry.headers.set(header, request.headers.value(header));
     entry.bodyFile = m_bodyContentURL;
