@@ -226,9 +226,11 @@ QVariantMap KTNSFileManagerWebDAV::doAttributesOfItem(
         fail(error, answer.error);
         return {};
     }
-    const auto root = WebDavMessages::parse(answer.data, u"multistatus"_s, error);
-    const auto responses = root ? root->childArray() : QList<KTNSXMLTreeNode::Pointer>();
-    return responses.isEmpty() ? QVariantMap() : WebDavMessages::itemOf(*responses.last()).attributes;
+    const auto root = WebDavMessages::parse(answer.data, u"multistatus"_s, nullptr);
+    if (root && !root->childArray().isEmpty())
+        return WebDavMessages::itemOf(*root->childArray().last()).attributes;
+    fail(error, Error::url(UrlError::CannotParseResponse));
+    return {};
 }
 
 bool KTNSFileManagerWebDAV::doSetAttributes(

@@ -58,9 +58,6 @@ private:
         QString token;
         /// Whether there was nothing before.
         bool hasMadeFile = false;
-        /// Whether the server has agreed with something else than an answer, as the login page of a network
-        /// does in the place of all servers beyond it.
-        bool isDoubtful = false;
     };
 
     std::shared_ptr<KTNSURLDownload> makeTransfer(const HttpRequest &request, const Url &bodyContentURL,
@@ -76,6 +73,12 @@ private:
     Lock lock(const Url &url, const Progress &progress);
     void unlock(const Url &url, const Lock &lock);
     bool removeMadeFile(const Url &url, const Lock &lock);
+    /// Whether a new file may be put where the lock was asked for.
+    bool isFreeFor(const Lock &lock, const Url &url, Error *error, const Progress &progress);
+    /// Whether only the answer to an upload got lost.
+    bool isWhole(const Answer &answer, const Url &url, const Lock &lock, qint64 size);
+    /// What the server has there now.
+    QVariantMap lookAndUnlock(const Url &url, const Lock &lock, Error *error, const Progress &progress);
     Answer put(const HttpRequest &request, const Url &contentsFromURL, const Progress &progress);
     bool download(const Url &url, const QString &toFile, const RecordedTransfer *record, Error *error,
         const Progress &progress);

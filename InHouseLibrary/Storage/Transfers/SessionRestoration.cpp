@@ -73,15 +73,43 @@ bool isTemporaryCopy(const Url &url) {
     return false;
 }
 
-/// Gives back the lock that a WebDAV server has granted for an upload. Whoever took it doesn't run any more,
-/// and it would keep everybody out for an hour.
+/// The lock that a WebDAV server has granted for an upload; null without one.
+QString lockOf(const HttpRequest &upload) {
+    static const QRegularExpression token(u"\\(<([^>]+)>\\)"_s);
+    return token.match(upload.headers.value(u"If"_s)).captured(1);
+}
+
+/// Others may have taken the place of an upload since, unless its lock still holds.
+Error keepOthersFile(HttpRequest *upload, const QStringList &trustedHosts) {
+    const QString lock = lockOf(*upload);
+    if (lock.isEmpty() && !upload->headers.contains(u"If-None-Match"_s))
+        return {};
+    HttpRequest request = {.url = upload->url,
+        .method = u"PROPFIND"_s,
+        .body = R"(<?xml version="1.0" encoding="utf-8" ?><D:propfind xmlns:D="DAV:"><D:prop>)"
+                R"(<D:lockdiscovery/></D:prop></D:propfind>)"};
+    request.headers.set(u"Depth"_s, u"0"_s);
+    request.headers.set(u"Content-Type"_s, u"application/xml; charset=\"utf-8\""_s);
+    const auto looking = make<KTNSURLDownload>(request);
+    looking->setTrustedHosts(trustedHosts);
+    const QByteArray present = looking->getSynchronousData();
+    if (!lock.isEmpty() && present.contains(lock.toUtf8()))
+        return {};
+    upload->headers.remove(u"If"_s);
+    // Not all servers heed it.
+    upload->headers.set(u"If-None-Match"_s, u"*"_s);
+    return looking->response().status == 207
+               ? Error::cocoa(CocoaError::FileWriteFileExists, upload->url.path())
+               : Error();
+}
+
+/// Whoever took the lock doesn't run any more, and it would keep everybody out for an hour.
 void unlock(const HttpRequest &upload, const QStringList &trustedHosts) {
-    static const QRegularExpression token(u"\\((<[^>]+>)\\)"_s);
-    const auto found = token.match(upload.headers.value(u"If"_s));
-    if (!found.hasMatch())
+    const QString lock = lockOf(upload);
+    if (lock.isEmpty())
         return;
     HttpRequest request = {.url = upload.url, .method = u"UNLOCK"_s};
-    request.headers.set(u"Lock-Token"_s, found.captured(1));
+    request.headers.set(u"Lock-Token"_s, u'<' + lock + u'>');
     const auto unlocking = make<KTNSURLDownload>(request);
     unlocking->setTrustedHosts(trustedHosts);
     unlocking->getSynchronousData();
@@ -314,7 +342,10 @@ void Manager::startHandlingEvents() {
 void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &account) {
     HttpRequest request = {
         .url = Url::fromString(entry.address), .method = entry.method, .headers = entry.headers};
-    if (const Error error = authorize(&request, account)) {
+    Error error = authorize(&request, account);
+    if (!error)
+        error = keepOthersFile(&request, entry.trustedHosts);
+    if (error) {
         didCompleteWithError(error);
         informDidCompleteIfNeeded();
         return;
