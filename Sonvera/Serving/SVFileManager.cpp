@@ -265,15 +265,27 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
     // The sound stays what it is.
     if (!recording || Paths::pathExtension(name).compare(recording->format(), Qt::CaseInsensitive) != 0)
         return Result::Refused;
-    const auto replaced = recordingForURL(to);
-    if (const Result result = replaced && replaced != recording ? erase(replaced) : Result::Done;
-        result != Result::Done)
-        return result;
-    recording->setTitle(Paths::deletingPathExtension(name));
-    if (!recording->commitSynchronously(true))
-        return Result::Failed;
-    noteGivenName(name, recording);
-    return Result::Done;
+    auto replaced = recordingForURL(to);
+    if (replaced == recording)
+        replaced = nullptr;
+    if (replaced && isInUse(replaced))
+        return Result::InUse;
+    const QString former = recording->title(), title = Paths::deletingPathExtension(name);
+    // While the other one has the name, the file gets a similar one.
+    recording->setTitle(title);
+    Result result = recording->commitSynchronously(true) ? Result::Done : Result::Failed;
+    if (result == Result::Done && replaced)
+        result = erase(replaced);
+    if (result != Result::Done || replaced) {
+        recording->setTitle(former);
+        // The name is free now.
+        if (result == Result::Done)
+            recording->setTitle(title);
+        recording->commitSynchronously(true);
+    }
+    if (result == Result::Done)
+        noteGivenName(name, recording);
+    return result;
 }
 
 SVFileManager::Result SVFileManager::removeRecording(const Url &url) {

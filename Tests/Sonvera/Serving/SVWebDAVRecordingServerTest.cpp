@@ -139,7 +139,9 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     EXPECT_EQ(ask("GET /Run%20%C3%A9.m4a"), 200);
     EXPECT_EQ(ask("MOVE /Run%20%C3%A9.m4a", {}, "Destination: /Run.wav\r\n"), 403);
     EXPECT_EQ(ask("COPY /Run%20%C3%A9.m4a", {}, "Destination: /Copy.m4a\r\n"), 201);
-    EXPECT_EQ(served().size(), 2);
+    EXPECT_EQ(ask("COPY /Run%20%C3%A9.m4a", {}, "Destination: /Old.m4a\r\n"), 201);
+    EXPECT_EQ(ask("MOVE /Old.m4a", {}, "Destination: /Copy.m4a\r\n"), 204);
+    EXPECT_THAT(served(), UnorderedElementsAre(testing::_, u"Copy.m4a"_s));
 
     const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     coordinator->setRecordingList(list);
@@ -159,6 +161,17 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     EXPECT_EQ(ask("DELETE /Copy.m4a"), 204);
     EXPECT_FALSE(coordinator->recording());
     EXPECT_EQ(titles(), QStringList{"Run é"});
+}
+
+TEST_F(SVWebDAVRecordingServerTest, KeepsWhatAFailedMoveWouldReplace) {
+    ASSERT_EQ(ask("PUT /Kept.m4a", sound("m4a")), 201);
+    const auto moved = list->recordingForFileName(u"Walk.m4a"_s);
+    ASSERT_TRUE(QFile::remove(moved->currentURL().path()));
+    EXPECT_EQ(make<SVFileManager>(list)->renameRecording(
+                  Url::fromString(u"/Walk.m4a"_s), Url::fromString(u"/Kept.m4a"_s)),
+        SVFileManager::Result::Failed);
+    EXPECT_EQ(moved->title(), u"Walk");
+    EXPECT_EQ(ask("GET /Kept.m4a"), 200);
 }
 
 TEST_F(SVWebDAVRecordingServerTest, PicturesOfBookmarksCanOnlyBeRead) {
