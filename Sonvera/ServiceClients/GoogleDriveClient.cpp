@@ -163,8 +163,12 @@ QVariantMap GoogleDriveClient::upload(const CloudUpload &upload, Error *error, c
     request.http.headers.set(u"Content-Type"_s, u"application/json; charset=UTF-8"_s);
     request.http.headers.set(u"X-Upload-Content-Length"_s, QString::number(size));
     for (int sessions = 1;; ++sessions) {
-        const ServiceAnswer answer = m_connection->send(request, error, progress);
-        if (answer.status == 0)
+        ServiceAnswer answer;
+        const auto begin = [&](Error *reason) {
+            answer = m_connection->send(request, reason, progress);
+            return answer.status != 0;
+        };
+        if (!PieceUpload::tryAgain(begin, error, progress))
             return {};
         const Url session = Url::fromString(answer.headers.value(u"Location"_s));
         if (!session) {

@@ -261,9 +261,13 @@ QVariantMap OneDriveClient::uploadInPieces(
     const CloudUpload &upload, const QString &file, qint64 size, Error *error, const Progress &progress) {
     const QVariantMap item = {
         {"name", upload.item.name}, {conflictOption(), upload.replacing.isEmpty() ? "fail" : "replace"}};
-    const auto begun = ask(u"POST"_s, address(upload.item) + ":/" + action(u"createUploadSession"_s),
-        QVariantMap{{"item", item}}, error, progress);
-    if (!begun)
+    std::optional<QVariantMap> begun;
+    const auto begin = [&](Error *reason) {
+        begun = ask(u"POST"_s, address(upload.item) + ":/" + action(u"createUploadSession"_s),
+            QVariantMap{{"item", item}}, reason, progress);
+        return begun.has_value();
+    };
+    if (!PieceUpload::tryAgain(begin, error, progress))
         return {};
     // The address holds a right of its own.
     const QString session = begun->value("uploadUrl").toString();

@@ -14,4 +14,7 @@ struct PieceUpload {
 
     /// Gives up when nothing more arrives in several tries, or at the first refusal.
     bool run(Error *error, const CloudClient::Progress &progress) const;
+    /// The same patience for a step without contents, such as what begins or ends an upload.
+    static bool tryAgain(
+        const std::function<bool(Error *error)> &step, Error *error, const CloudClient::Progress &progress);
 };

@@ -100,6 +100,7 @@ bool mayBeDone(const Error &error) {
 ServiceAnswer ServiceConnection::send(
     const ServiceRequest &request, Error *error, const CloudClient::Progress &progress) {
     QString refusedToken;
+    bool mayBeDone = false;
     for (int tries = 1;; ++tries) {
         if (!m_pauses.pass(error, progress))
             return {};
@@ -111,7 +112,8 @@ ServiceAnswer ServiceConnection::send(
                 return {};
             sent.http.headers.set(u"Authorization"_s, u"Bearer "_s + token);
         }
-        const ServiceAnswer answer = exchange(sent, error, progress);
+        ServiceAnswer answer = exchange(sent, error, progress);
+        answer.wasSentTwice |= mayBeDone;
         const Error refusal = refusalIn(answer);
         if (answer.status == 401 && request.hasLogin && refusedToken.isNull()) {
             refusedToken = token;
@@ -125,6 +127,7 @@ ServiceAnswer ServiceConnection::send(
             fail(error, refusal);
             return {};
         }
+        mayBeDone |= answer.status >= 500;
     }
 }
 

@@ -22,7 +22,7 @@ struct ServiceAnswer {
     int status = 0;
     HttpHeaders headers = {};
     QByteArray data = {};
-    /// As HttpResponse has it.
+    /// Whether the service may have done it before, without having said so.
     bool wasSentTwice = false;
 
     QVariantMap json() const;

@@ -27,6 +27,7 @@ bool BoxCalls::run(
     };
     BoxOAuth2Session &session = *m_sdk.OAuth2Session;
     QString rejectedToken;
+    bool mayBeDone = false;
     for (int tries = 1;; ++tries) {
         if (!m_pauses.pass(error, progress))
             return false;
@@ -54,7 +55,8 @@ bool BoxCalls::run(
             rejectedToken = operation->OAuth2AccessToken();
             continue;
         }
-        const HttpResponse &response = outcome->response;
+        HttpResponse &response = outcome->response;
+        response.wasSentTwice |= mayBeDone;
         const bool isHarmless = operation->call().HTTPMethod == u"GET";
         if (response.status == 202) {
             if (!ServicePauses::waitAsWanted(response.headers, tries, error, progress))
@@ -62,6 +64,7 @@ bool BoxCalls::run(
         } else if (!m_pauses.begin({response.status, response.headers, isHarmless}, tries)) {
             return fail(error, errorOf(response, outcome->error));
         }
+        mayBeDone |= response.status >= 500;
     }
 }
 

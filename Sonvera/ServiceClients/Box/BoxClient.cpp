@@ -41,13 +41,13 @@ QVariantMap itemIn(const std::optional<Item> &answer, Error *error) {
     return {};
 }
 
-/// The same of a page.
+/// The same of a page, without what follows it. The service says `proof` of each.
 std::optional<CloudClient::Page> pageIn(
-    const std::optional<BoxCollection> &answer, qint64 offset, qint64 limit, Error *error) {
+    const std::optional<BoxCollection> &answer, const QString &proof, Error *error) {
     if (!answer)
         return std::nullopt;
-    const auto total = answer->totalCount();
-    if (!total || !isList(answer->rawResponseJSON().value(u"entries"_s))) {
+    const QVariantMap JSON = answer->rawResponseJSON();
+    if (!isNumber(JSON.value(proof)) || !isList(JSON.value(u"entries"_s))) {
         fail(error, Error::url(UrlError::CannotParseResponse));
         return std::nullopt;
     }
@@ -56,18 +56,7 @@ std::optional<CloudClient::Page> pageIn(
         if (const auto model = answer->modelAtIndex(index))
             if (const auto *const item = dynamic_cast<const BoxItem *>(model.get()))
                 page.items.append(fieldsOf(*item));
-    // The service may take less for a page than it is asked for, and leave out items that it doesn't show.
-    const qint64 length = answer->rawResponseJSON().value(u"limit"_s).toLongLong();
-    const qint64 next = offset + std::max<qint64>(std::min(length, limit), answer->numberOfEntries());
-    if (next > offset && static_cast<double>(next) < *total)
-        page.next = QString::number(next);
     return page;
-}
-
-BoxAPIRequestBuilder pageBuilder(const QString &fields, int limit, const QString &offset) {
-    BoxAPIRequestBuilder builder;
-    builder.queryStringParameters = {{"fields", fields}, {"limit", limit}, {"offset", offset.toLongLong()}};
-    return builder;
 }
 
 template <typename Builder>
@@ -103,20 +92,23 @@ QVariantMap BoxClient::information(const QString &item, Error *error, const Prog
 std::optional<CloudClient::Items> BoxClient::children(
     const QString &folder, Error *error, const Progress &progress) {
     Items items;
-    QString next = u"0"_s;
+    BoxAPIRequestBuilder builder;
+    // By their numbers in the list, items would be left out while others go.
+    builder.queryStringParameters = {{"fields", itemFields}, {"limit", mostListed}, {"usemarker", "true"}};
+    QString next;
     do {
         const auto answer = m_calls->ask<BoxCollection>(
             [&](const auto &success, const auto &failure) {
-                return m_calls->folders().folderItemsWithID(
-                    folder, pageBuilder(itemFields, mostListed, next), success, failure);
+                return m_calls->folders().folderItemsWithID(folder, builder, success, failure);
             },
             error, progress);
-        const auto page = pageIn(answer, next.toLongLong(), mostListed, error);
+        const auto page = pageIn(answer, u"limit"_s, error);
         if (!page)
             return std::nullopt;
         items += page->items;
-        next = page->next;
-    } while (!next.isNull());
+        next = answer->rawResponseJSON().value(u"next_marker"_s).toString();
+        builder.queryStringParameters[u"marker"_s] = next;
+    } while (!next.isEmpty());
     return items;
 }
 
@@ -124,15 +116,24 @@ std::optional<CloudClient::Page> BoxClient::search(
     const QVariantMap &query, const QString &next, Error *error, const Progress &progress) {
     const BoxSearch search = {query["text"].toString(), query["folder"].toString(),
         query["onlyNames"].toBool(), query["extensions"].toStringList()};
+    const qint64 offset = next.toLongLong();
+    BoxAPIRequestBuilder builder;
+    builder.queryStringParameters = {
+        {"fields", itemFields + ",path_collection"}, {"limit", mostFound}, {"offset", offset}};
     const auto answer = m_calls->ask<BoxCollection>(
         [&](const auto &success, const auto &failure) {
-            return m_calls->folders().searchFolderItems(
-                search, pageBuilder(itemFields + ",path_collection", mostFound, next), success, failure);
+            return m_calls->folders().searchFolderItems(search, builder, success, failure);
         },
         error, progress);
-    auto page = pageIn(answer, next.toLongLong(), mostFound, error);
-    if (page && page->next.toLongLong() > lastFound)
-        page->next = QString();
+    auto page = pageIn(answer, u"total_count"_s, error);
+    if (!page)
+        return std::nullopt;
+    // The service may take less for a page than it is asked for, and leave out items that it doesn't show.
+    const qint64 length = answer->rawResponseJSON().value(u"limit"_s).toLongLong();
+    const qint64 following =
+        offset + std::max<qint64>(std::min<qint64>(length, mostFound), answer->numberOfEntries());
+    if (following > offset && following <= lastFound && double(following) < *answer->totalCount())
+        page->next = QString::number(following);
     return page;
 }
 

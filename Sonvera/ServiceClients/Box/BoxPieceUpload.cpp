@@ -127,14 +127,19 @@ private:
 std::optional<BoxFile> uploadInPieces(BoxCalls &calls, const DiskFile &source, const QString &replacedID,
     const BoxFilesRequestBuilder &builder, Error *error, const BoxCalls::Progress &progress) {
     const auto size = static_cast<qint64>(source.size());
-    const auto session = calls.ask<QVariantMap>(
-        [&](const auto &success, const auto &failure) {
-            return replacedID.isNull()
-                       ? calls.files().createUploadSession(builder, size, success, failure)
-                       : calls.files().createUploadSessionForFileWithID(replacedID, size, success, failure);
-        },
-        error, progress);
-    if (!session)
+    std::optional<QVariantMap> session;
+    const auto begin = [&](Error *reason) {
+        session = calls.ask<QVariantMap>(
+            [&](const auto &success, const auto &failure) {
+                return replacedID.isNull()
+                           ? calls.files().createUploadSession(builder, size, success, failure)
+                           : calls.files().createUploadSessionForFileWithID(
+                                 replacedID, size, success, failure);
+            },
+            reason, progress);
+        return session.has_value();
+    };
+    if (!PieceUpload::tryAgain(begin, error, progress))
         return std::nullopt;
     BoxUploadCommit commit = {.sessionID = session->value("id").toString(),
         .builder = builder,
@@ -146,14 +151,14 @@ std::optional<BoxFile> uploadInPieces(BoxCalls &calls, const DiskFile &source, c
     }
     std::optional<BoxFile> file;
     // The list of all parts goes up like one more: a failure that passes shouldn't cost the whole file.
-    const auto sendCommit = [&](qint64, qint64 length, Error *reason) -> std::optional<qint64> {
+    const auto sendCommit = [&](Error *reason) {
         file = calls.transfer<BoxFile>(
             [&](const auto &success) { return calls.files().commitUploadSession(commit, success); }, size,
             reason, progress);
-        return file ? std::optional(length) : std::nullopt;
+        return file.has_value();
     };
     if (PartsUpload(calls, source, size, partSize, commit).run(error, progress))
-        PieceUpload{1, 1, sendCommit}.run(error, progress);
+        PieceUpload::tryAgain(sendCommit, error, progress);
     if (!file)
         calls.files().abortUploadSession(commit.sessionID);
     return file;

@@ -114,11 +114,11 @@ class Service:
             refuse(400, "bad_request", "limit or offset")
         limit = min(limit, self.page_size)
         fields = query.get("fields", fields)
-        place = {"offset": offset}
+        place = {"offset": offset, "total_count": len(items)}
         if "usemarker" in query:
             offset = int(query.get("marker", 0))
             place = {"next_marker": str(offset + limit) if offset + limit < len(items) else None}
-        return 200, {}, {"total_count": len(items), "limit": limit, **place,
+        return 200, {}, {"limit": limit, **place,
             "entries": [self.shown(item, fields) for item in items[offset:offset + limit]]}
 
     # Requests

@@ -282,6 +282,9 @@ TEST_F(BoxTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
         // Another one of that name isn't it.
         server->control("fault", {{"on", uploads}, {"status", 500}});
         EXPECT_FALSE(create(at("file"), "z", &error, {{KTNSFileVersion, "1"}}));
+        server->control("fault", {{"on", uploads}, {"done", true}, {"status", 503},
+                                     {"headers", QVariantMap{{"Retry-After", "0"}}}});
+        EXPECT_TRUE(create(at("busy"), "x"));
     });
 }
 

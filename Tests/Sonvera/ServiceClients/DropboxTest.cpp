@@ -73,6 +73,11 @@ TEST_F(DropboxTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
             << error.localizedDescription().toStdString();
         server->control("fault", lost);
         EXPECT_FALSE(store->createFileAtURL(url, MappedFile("other"), {}, &error));
+        // Nor when the service only says that it's busy, and is asked again.
+        const QVariantMap busy = {{"on", "content.dropboxapi.com/2/files/upload"}, {"done", true},
+            {"status", 503}, {"headers", QVariantMap{{"Retry-After", "0"}}}};
+        server->control("fault", busy);
+        EXPECT_TRUE(store->createFileAtURL(root.appendingPathComponent("late"), MappedFile("x")));
     });
 }
 

@@ -94,6 +94,8 @@ TEST_F(GoogleDriveTest, GoesOnWithALargeFileWhereItStopped) {
     for (qsizetype place = 0; place < contents.size(); place += 4096)
         contents[place] = static_cast<char>(place / 4096);
     ASSERT_TRUE(FileManager::defaultManager().writeFile(contents, file));
+    server->control(
+        "fault", {{"on", "www.googleapis.com/upload/drive/v3/files?uploadType"}, {"status", 500}});
     server->control("fault", {{"on", pieces}, {"cut", 1000000}});
     server->control("fault", {{"on", pieces}, {"status", 500}});
     offMainThread([&] {

@@ -155,6 +155,9 @@ TEST_F(OneDriveTest, KnowsAFileThatHasArrivedWithoutAnAnswer) {
         // Another one is no reason to believe that.
         server->control("fault", {{"on", upload}, {"lost", true}});
         EXPECT_FALSE(store->createFileAtURL(at("small"), MappedFile("other"), {}, &error));
+        server->control("fault", {{"on", upload}, {"done", true}, {"status", 503},
+                                     {"headers", QVariantMap{{"Retry-After", "0"}}}});
+        EXPECT_TRUE(store->createFileAtURL(at("busy"), MappedFile("x")));
     });
 }
 
