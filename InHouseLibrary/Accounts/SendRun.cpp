@@ -31,6 +31,11 @@ bool isUnanswered(const Error &error) {
     return error.underlying().is(EDAMErrorDomain, EDAMError::NoAnswer);
 }
 
+/// Whether a look at what has just been sent found nothing, or nobody to ask.
+bool isGone(const Error &error) {
+    return error.isNoSuchFile() || error.domain() == UrlErrorDomain;
+}
+
 enum class Likeness { Same, Beginning, Other };
 
 /// Reads the server's file, whatever its size: what counts as sent may be deleted here.
@@ -340,12 +345,17 @@ bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &stor
     const Url sent = store.urlForCreatingFileAtURL(url, place, {}, error, step.progress);
     if (!sent)
         return false;
-    // A server may take a file and lack the room for it. Some tell nothing of what they have.
-    const QVariant arrived = store.attributesOfItemAtURL(sent).value(FileAttribute::size);
-    if (!arrived.isValid() || arrived.toULongLong() == size) {
+    // A server may take a file and lack the room for it. Most stores have looked.
+    Error unseen;
+    QVariant arrived = KT_fileAttributes(sent).value(FileAttribute::size);
+    if (!arrived.isValid())
+        arrived = store.attributesOfItemAtURL(sent, &unseen).value(FileAttribute::size);
+    // Some tell nothing of what they have, but then they say so.
+    if (arrived.isValid() ? arrived.toULongLong() == size : !isGone(unseen)) {
         m_arrived << sent.lastPathComponent();
         return true;
     }
-    store.removeItemAtURL(sent);
-    return fail(error, incompleteError());
+    if (arrived.isValid())
+        store.removeItemAtURL(sent);
+    return fail(error, unseen && !unseen.isNoSuchFile() ? unseen : incompleteError());
 }
