@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Accounts/SendNames.h"
 
-#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/PortableName.h"
 #include "Platform/Files/FileManager.h"
 
 namespace {
@@ -20,7 +20,7 @@ QString SendNames::key(const QString &name) {
 }
 
 QStringList SendNames::take(const SendItem::Contents &contents, QString *itemName) {
-    const QString base = KTNSFileManager::sanitizeFileName(contents.name);
+    const QString base = portableFileName(contents.name);
     int &next = m_next[key(base)];
     for (int number = std::max(next, 1);; ++number) {
         QStringList names;
@@ -30,8 +30,7 @@ QStringList SendNames::take(const SendItem::Contents &contents, QString *itemNam
             // Pictures of one moment are alike.
             for (int copy = 1; name.isEmpty() || taken.contains(key(name)); ++copy)
                 name = fittingFileName(base,
-                    numbered(number) + shortened(KTNSFileManager::sanitizeFileName(file.suffix)) +
-                        numbered(copy),
+                    numbered(number) + shortened(portableFileName(file.suffix)) + numbered(copy),
                     file.url.pathExtension());
             names << name;
             taken.insert(key(name));

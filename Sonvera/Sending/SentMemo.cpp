@@ -2,7 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/PortableName.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
@@ -22,7 +22,7 @@ QVariant numberOf(const Url &file) {
 /// Memos of one title are told apart by their files, as "Talk 2.m4a": the server may have another of them.
 QString nameOf(const QString &title, const Url &file) {
     static const QRegularExpression number(u"^ [0-9]+$"_s);
-    const QString own = KTNSFileManager::sanitizeFileName(title);
+    const QString own = portableFileName(title);
     const QString name = file.deletingPathExtension().lastPathComponent();
     const QString rest = name.startsWith(own) ? name.mid(own.size()) : QString();
     return number.match(rest).hasMatch() ? title + rest : title;
@@ -127,7 +127,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
             name = m_pending.name;
     }
     Contents contents{name, {{file, {}, files->earlier}}, files};
-    const QString ownName = KTNSFileManager::sanitizeFileName(title);
+    const QString ownName = portableFileName(title);
     for (const Url &extra : std::as_const(files->extras)) {
         const QString name = extra.deletingPathExtension().lastPathComponent();
         contents.files << File{extra, name.startsWith(ownName) ? name.mid(ownName.size()) : QString()};

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/PortableName.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
 #include "SonveraShared/Model/Recording.h"
@@ -17,8 +17,7 @@ constexpr quint64 pasteboardLimit = 29'999'999;
 
 /// A temporary file of this name; none when it can't be written.
 void addFile(QList<Url> &files, const QString &name, const QString &extension, const QByteArray &content) {
-    const Url url = KT_sharedTemporaryFileURLWithName(
-        fittingFileName(KTNSFileManager::sanitizeFileName(name), {}, extension));
+    const Url url = KT_sharedTemporaryFileURLWithName(fittingFileName(portableFileName(name), {}, extension));
     if (url && !content.isEmpty() && FileManager::defaultManager().writeFile(content, url.path()))
         files.append(url);
 }

@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/PortableName.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
@@ -157,7 +157,7 @@ ReservedFileName reserveUniqueFileName(
             reserved = nullptr;
         return bool(reserved);
     };
-    QString base = KTNSFileManager::sanitizeFileName(baseName);
+    QString base = portableFileName(baseName);
     // Hidden files aren't memos.
     if (base.startsWith(u'.'))
         base.replace(0, 1, u'_');

@@ -77,6 +77,7 @@ TEST(RecordingTitles, FillInPlaceholders) {
 TEST_F(RecordingNamesTest, NamesAreFreeAndFit) {
     EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension({}, u"a/b"_s), u"a_b.wav"_s);
     EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension({}, u"a\0b"_s), u"a_b.wav"_s);
+    EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension({}, u"\"a|\nb\""_s), u"_a__b_.wav"_s);
     EXPECT_EQ(MemoFolders::uniqueFileNameWithExtension(u"m4a"_s, u".hidden"_s), u"_hidden.m4a"_s);
     EXPECT_THAT(MemoFolders::uniqueFileNameWithExtension(u"m4a"_s, {}).toStdString(),
         testing::MatchesRegex("[0-9]+\\.m4a"));
