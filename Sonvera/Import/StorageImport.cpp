@@ -15,6 +15,8 @@
 #include <QFile>
 #include <QFileInfo>
 
+#include <cmath>
+
 namespace {
 using Entry = PendingImports::Entry;
 
@@ -43,6 +45,16 @@ bool isComplete(KTNSFileManager &store, const RemoteFile &file, const QString &p
     return (present.isValid() && present.toULongLong() == size) ||
            fail(error,
                Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText("Import-Incomplete")));
+}
+
+/// When the file was last written. Lists of FTP servers may lack the time of old files, and give that of
+/// others in a time zone of their own; they never have seconds then.
+std::optional<Date> dateOf(KTNSFileManager &store, const RemoteFile &file) {
+    const auto listed = file.modificationDate;
+    if (!listed || !file.url.scheme().startsWith(u"ftp") || std::fmod(listed->secondsSince1970(), 60) != 0)
+        return listed;
+    const QVariant date = store.attributesOfItemAtURL(file.url).value(FileAttribute::modificationDate);
+    return date.isValid() ? std::optional(date.value<Date>()) : listed;
 }
 
 /// The copy that the end of an interrupted transfer has left, or null.
@@ -149,16 +161,18 @@ private:
         if (!store)
             return fail(error,
                 Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, localizedText("Import-AccountGone")));
-        return fetchFile(*store, entry, error, progress) &&
-               isComplete(*store, entry.file, PendingImports::placeForFile(entry), error);
+        const QString place = PendingImports::placeForFile(entry);
+        if (!fetchFile(*store, entry, error, progress) || !isComplete(*store, entry.file, place, error))
+            return false;
+        if (const auto date = dateOf(*store, entry.file))
+            FileManager::defaultManager().setAttributes(
+                {{FileAttribute::modificationDate, QVariant::fromValue(*date)}}, place);
+        return true;
     }
 
     void take(qsizetype index) {
         const Entry &entry = m_entries[index];
         const QString path = PendingImports::placeForFile(entry);
-        if (entry.file.modificationDate)
-            FileManager::defaultManager().setAttributes(
-                {{FileAttribute::modificationDate, QVariant::fromValue(*entry.file.modificationDate)}}, path);
         PendingImports::didFetch(entry);
         Error error;
         const auto memo = MemoImport::takeFetchedFile(m_list, path, fittingFileName(entry.file.name), &error);
