@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/FailureGroups.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -17,8 +18,7 @@ public:
     }
 
     void add(const QString &name, const Error &error) {
-        m_names << name;
-        m_reason = accountErrorText(error);
+        m_failures << NamedFailure{name, accountErrorText(error)};
         // Many may fail at once.
         if (!std::exchange(m_isDue, true))
             MainLoop::shared().post([this] { show(); });
@@ -31,22 +31,24 @@ private:
         const int number = ++m_number;
         if (const auto previous = std::exchange(m_alert, nullptr))
             previous->presentation()->end(Presentation::End::Answered, false);
-        const auto alert = Alert::alertControllerWithTitle(localizedText(u"SendingErrorAlertViewTitle"_s),
-            format(localizedText(u"SendingErrorAlertViewMSG"_s), m_names.join(u", "_s), m_reason),
-            Alert::Style::Alert);
+        QStringList texts;
+        for (const auto &[names, reason] : groupedByReason(m_failures))
+            texts << (names.isNull() ? reason
+                                     : format(localizedText(u"SendingErrorAlertViewMSG"_s), names, reason));
+        const auto alert = Alert::alertControllerWithTitle(
+            localizedText(u"SendingErrorAlertViewTitle"_s), texts.join(u"\n\n"_s), Alert::Style::Alert);
         alert->addActionWithTitle(localizedText(u"OkButtonTitle"_s));
         alert->setCompletionHandler([this, number](bool) {
             // A newer one has the names now.
             if (number != m_number)
                 return;
-            m_names.clear();
+            m_failures.clear();
             m_alert = nullptr;
         });
         m_alert = alert->tryPresentInKeyWindow();
     }
 
-    QStringList m_names;
-    QString m_reason;
+    QList<NamedFailure> m_failures;
     std::shared_ptr<AlertController> m_alert;
     int m_number = 0;
     bool m_isDue = false;

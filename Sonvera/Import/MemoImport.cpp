@@ -216,27 +216,11 @@ QList<Url> filesIn(const QMimeData *data) {
 } // namespace
 
 void MemoImport::tellFailures(const QList<Failure> &failures) {
-    constexpr qsizetype MostNames = 8;
-    if (failures.isEmpty())
-        return;
-    const auto named = [](const QString &name, const QString &reason) {
-        return name.isNull() ? reason : format("%@: %@", name, reason);
-    };
-    QStringList names, lines;
-    for (const Failure &failure : failures.first(std::min(failures.size(), MostNames))) {
-        names << failure.name;
-        lines << named(failure.name, failure.reason);
-    }
-    const auto more = qint64(failures.size() - names.size());
-    const QString rest = more > 0 ? format(localizedText(u"Import-MoreFailed"_s), more) : QString();
-    // What hit all of them is told once.
-    const bool isCommon = std::all_of(failures.begin(), failures.end(),
-        [&](const Failure &failure) { return failure.reason == failures.first().reason; });
-    if (isCommon)
-        lines = {named(names.join(u", "_s) + (more > 0 ? u" "_s + rest : rest), failures.first().reason)};
-    else if (more > 0)
-        lines << rest;
-    UserAlert{localizedText(u"Import-FailedTitle"_s), lines.join(u'\n'), {}}.present();
+    QStringList lines;
+    for (const auto &[name, reason] : groupedByReason(failures))
+        lines << (name.isNull() ? reason : format("%@: %@", name, reason));
+    if (!lines.isEmpty())
+        UserAlert{localizedText(u"Import-FailedTitle"_s), lines.join(u'\n'), {}}.present();
 }
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "InHouseLibrary/Interface/Alerts/FailureGroups.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 class QMimeData;
@@ -26,11 +27,7 @@ void importData(const RecordingList::Pointer &list, const QMimeData *data, Compl
 /// So many memos wait for the disk together.
 constexpr int MemosAtATime = 16;
 
-struct Failure {
-    /// Of the file; null where it has none.
-    QString name;
-    QString reason;
-};
+using Failure = NamedFailure;
 /// One alert for all files that weren't imported, none for none. From any thread.
 void tellFailures(const QList<Failure> &failures);
 

@@ -330,10 +330,27 @@ void FileListViewController::updateSelectionUINow() {
 }
 
 void FileListViewController::sendSelected() {
-    QList<Recording::Pointer> recordings;
-    for (const QVariant &element : selectedElementsArray())
-        recordings << objectOf<Recording>(element);
+    const auto recordings = recordingsOf(selectedElementsArray());
+    m_sending.clear();
+    for (const auto &recording : recordings)
+        m_sending.push_back(recording->observe(Recording::uploadProgressKey,
+            [this, memo = std::weak_ptr(recording)](const Change &) { followSending(memo.lock()); }));
     SendScreen::present(recordings);
+}
+
+void FileListViewController::followSending(const Recording::Pointer &recording) {
+    const auto progress = recording ? recording->uploadProgress() : nullptr;
+    if (!progress)
+        return;
+    // What is still selected then failed, and can be sent again.
+    progress->addProgressListeningBlock(
+        [list = std::weak_ptr(sharedFrom(this)), recording](const KTNSProgress::Pointer &ended) {
+            if (ended->isComplete())
+                MainLoop::shared().post([list, recording] {
+                    if (const auto self = list.lock())
+                        self->removeElementFromSelection(variantOf(recording));
+                });
+        });
 }
 
 void FileListViewController::convertSelected() {

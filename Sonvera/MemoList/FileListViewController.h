@@ -60,6 +60,7 @@ private:
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
     void sendSelected();
+    void followSending(const Recording::Pointer &recording);
     void convertSelected();
     void mergeSelected();
     void deleteRecordings(const QVariantList &elements);
@@ -77,4 +78,6 @@ private:
     QPointer<RoundButton> m_roundButton;
     QPointer<Button> m_wideButton;
     std::vector<Observation> m_observations;
+    /// Of the memos that were sent last.
+    std::vector<Observation> m_sending;
 };

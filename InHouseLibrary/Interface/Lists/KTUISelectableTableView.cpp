@@ -113,6 +113,13 @@ void KTUISelectableTableView::addElementsToSelection(const QVariantList &element
     selectionDidChange();
 }
 
+void KTUISelectableTableView::removeElementFromSelection(const QVariant &element) {
+    if (m_selected.erase(element) == 0)
+        return;
+    showSelection();
+    selectionDidChange();
+}
+
 void KTUISelectableTableView::removeAllSelection() {
     m_selected.clear();
     showSelection();

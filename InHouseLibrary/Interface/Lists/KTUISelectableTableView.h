@@ -23,6 +23,7 @@ public:
     bool selectionContainsIndexPath(const IndexPath &path) const;
     void setSelectionContains(bool contains, const IndexPath &path);
     void addElementsToSelection(const QVariantList &elements);
+    void removeElementFromSelection(const QVariant &element);
     void removeAllSelection();
     void selectAllAction();
     /// Of the elements that are shown; a second time, of all.
