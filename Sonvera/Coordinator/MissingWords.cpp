@@ -1,12 +1,10 @@
 #include "Sonvera/Coordinator/MissingWords.h"
 
-#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
-#include "Sonvera/Coordinator/NoteFolder.h"
-#include "SonveraShared/Model/Files/MemoWork.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 
 namespace {
-NoteFolder folder() {
-    return NoteFolder(u"Missing Words"_s);
+WorkNotes folder() {
+    return WorkNotes(u"Missing Words"_s, u".plist"_s);
 }
 
 MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identifier) {
@@ -43,9 +41,7 @@ void MissingWords::write(const Note &note) {
     const QVariantMap dictionary = {{u"recording"_s, note.recordingUid},
         {u"service"_s, note.serviceIdentifier}, {u"isWholeMemo"_s, note.isWholeMemo},
         {u"stretches"_s, numbers}};
-    Error error;
-    if (!folder().write(note.identifier, dictionary, &error))
-        MemoWork::memosLogger()->errorWithError(error);
+    folder().write(note.identifier, dictionary, WorkNotes::Outlives::PowerLoss);
 }
 
 void MissingWords::remove(const QString &identifier) {
@@ -54,7 +50,7 @@ void MissingWords::remove(const QString &identifier) {
 
 QList<MissingWords::Note> MissingWords::all() {
     QList<Note> notes;
-    for (const QString &identifier : folder().identifiers())
+    for (const QString &identifier : folder().keys())
         if (const auto note = folder().read(identifier))
             notes.append(noteFrom(*note, identifier));
     return notes;

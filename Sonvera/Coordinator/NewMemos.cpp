@@ -1,14 +1,12 @@
 #include "Sonvera/Coordinator/NewMemos.h"
 
-#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Sonvera/Coordinator/NoteFolder.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
-#include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <mutex>
 
@@ -41,8 +39,8 @@ Known &known() {
     return known;
 }
 
-NoteFolder folder() {
-    return NoteFolder(u"New Memos"_s);
+WorkNotes folder() {
+    return WorkNotes(u"New Memos"_s, u".plist"_s);
 }
 
 /// All that its user can give to a memo without sound, but for bookmarks.
@@ -83,16 +81,13 @@ bool isWorthKeeping(Recording &recording, const QVariantMap &values) {
 void NewMemos::add(Recording &recording) {
     const QVariantMap values = valuesOf(recording);
     known().insert(recording.uid(), values);
-    NoteFolder::queue()->async([uid = recording.uid(), values] {
-        Error error;
-        if (!folder().write(uid, values, &error))
-            MemoWork::memosLogger()->errorWithError(error);
-    });
+    WorkNotes::queue()->async(
+        [uid = recording.uid(), values] { folder().write(uid, values, WorkNotes::Outlives::PowerLoss); });
 }
 
 void NewMemos::forget(const Recording &recording) {
     if (known().remove(recording.uid()))
-        NoteFolder::queue()->async([uid = recording.uid()] { folder().remove(uid); });
+        WorkNotes::queue()->async([uid = recording.uid()] { folder().remove(uid); });
 }
 
 bool NewMemos::isUntouched(Recording &recording) {
@@ -106,7 +101,7 @@ bool NewMemos::isWorthKeeping(Recording &recording) {
 }
 
 void NewMemos::removeLeft(const RecordingList::Pointer &list) {
-    for (const QString &uid : folder().identifiers()) {
+    for (const QString &uid : folder().keys()) {
         // One of this run.
         if (known().valuesOf(uid))
             continue;

@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -6,7 +7,6 @@
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
-#include "Sonvera/Coordinator/NoteFolder.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -22,11 +22,11 @@
 
 namespace {
 const std::shared_ptr<DispatchQueue> &queue() {
-    return NoteFolder::queue();
+    return WorkNotes::queue();
 }
 
-NoteFolder folder() {
-    return NoteFolder(u"Takes"_s);
+WorkNotes folder() {
+    return WorkNotes(u"Takes"_s, u".plist"_s);
 }
 
 /// Takes whose files are open. The queue's own.
@@ -106,7 +106,7 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
 /// Takes that nobody records, and that are to be finished.
 QList<RecordingTake> leftTakes() {
     QList<RecordingTake> takes = takesLeftNow().values();
-    for (const QString &identifier : folder().identifiers()) {
+    for (const QString &identifier : folder().keys()) {
         if (openTakes().contains(identifier) || takesLeftNow().contains(identifier))
             continue;
         if (const auto note = folder().read(identifier))
@@ -146,14 +146,12 @@ bool saveRow(const Recording::Pointer &recording, Error *error = nullptr) {
     return (recording->primaryKey() == 0 && !recording->database()) || recording->commitRow(error);
 }
 
-bool writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
+void writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
     openTakes().insert(take.identifier);
-    Error error;
-    const bool isSaved =
-        folder().write(take.identifier, dictionaryOf(take), &error) && saveRow(recording, &error);
-    if (!isSaved)
+    // Without the note, the row alone tells the next start that there is a take.
+    folder().write(take.identifier, dictionaryOf(take), WorkNotes::Outlives::PowerLoss);
+    if (Error error; !saveRow(recording, &error))
         MemoWork::memosLogger()->errorWithError(error);
-    return isSaved;
 }
 
 /// The row may be older than the note.

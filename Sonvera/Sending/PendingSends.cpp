@@ -1,7 +1,7 @@
 #include "Sonvera/Sending/PendingSends.h"
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
-#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 #include "Platform/Files/FileManager.h"
 
 #include <filesystem>
@@ -24,10 +24,11 @@ Url placeOfCopy(const QString &name, bool isKept) {
 } // namespace
 
 void PendingSends::write(const Entry &entry) {
-    notes.write(
-        keyOf(entry), {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
-                          {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
-                          {arrivedKey, entry.hasArrived}, {noteKey, entry.note}});
+    notes.write(keyOf(entry),
+        {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
+            {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
+            {arrivedKey, entry.hasArrived}, {noteKey, entry.note}},
+        WorkNotes::Outlives::Program);
 }
 
 void PendingSends::remove(const Entry &entry) {
@@ -37,7 +38,7 @@ void PendingSends::remove(const Entry &entry) {
 QList<PendingSends::Entry> PendingSends::all() {
     QList<Entry> entries;
     for (const QString &key : notes.keys()) {
-        const QVariantMap values = notes.read(key);
+        const QVariantMap values = notes.read(key).value_or(QVariantMap());
         entries << Entry{values[memoKey].toString(), values[destinationKey].toString(),
             values[nameKey].toString(), values[copyKey].toString(), values[archiveKey].toBool(),
             values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[noteKey].toString()};

@@ -1,37 +1,33 @@
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 
-#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Sonvera/Coordinator/NoteFolder.h"
-#include "SonveraShared/Model/Files/MemoWork.h"
 
 namespace {
 
 const QString wordsKey = u"words"_s;
 
-NoteFolder folder() {
-    return NoteFolder(u"Transcript Drafts"_s);
+WorkNotes folder() {
+    return WorkNotes(u"Transcript Drafts"_s, u".plist"_s);
 }
 
 } // namespace
 
 void TranscriptDrafts::keep(const SVTranscription &transcription, const QString &uid) {
-    NoteFolder::queue()->async([transcription, uid] {
-        Error error;
-        if (!folder().write(uid, {{wordsKey, transcription.VTTString()}}, &error))
-            MemoWork::memosLogger()->errorWithError(error);
+    WorkNotes::queue()->async([transcription, uid] {
+        folder().write(uid, {{wordsKey, transcription.VTTString()}}, WorkNotes::Outlives::PowerLoss);
     });
 }
 
 void TranscriptDrafts::drop(const QString &uid) {
-    NoteFolder::queue()->async([uid] { folder().remove(uid); });
+    WorkNotes::queue()->async([uid] { folder().remove(uid); });
 }
 
 void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
-    NoteFolder::queue()->async([list] {
+    WorkNotes::queue()->async([list] {
         if (!list->knowsItsRecordings())
             return;
-        for (const QString &uid : folder().identifiers())
+        for (const QString &uid : folder().keys())
             if (!list->recordingForUid(uid))
                 folder().remove(uid);
     });
@@ -39,9 +35,7 @@ void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
 
 std::optional<SVTranscription> TranscriptDrafts::find(const QString &uid) {
     std::optional<SVTranscription> draft;
-    NoteFolder::queue()->sync([&] {
-        if (!folder().identifiers().contains(uid))
-            return;
+    WorkNotes::queue()->sync([&] {
         if (const auto note = folder().read(uid))
             draft = SVTranscription::transcriptionForVTTString(note->value(wordsKey).toString());
     });

@@ -1,8 +1,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
-#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
@@ -100,14 +100,14 @@ QString arrivalKeyOf(const Url &file) {
 void noteArrival(const QString &key, const Recording &memo) {
     constexpr qsizetype mostArrivals = 100;
     if (!key.isNull())
-        arrivals.write(key, {{memoKey, memo.uid()}});
+        arrivals.write(key, {{memoKey, memo.uid()}}, WorkNotes::Outlives::Program);
     for (QStringList keys = arrivals.keys(); keys.size() > mostArrivals;)
         arrivals.remove(keys.takeFirst());
 }
 
 /// False unless the file has become a memo before, which is still there.
 bool removeRepeated(const Url &file, const QString &key, const RecordingList &list) {
-    const QString uid = arrivals.read(key).value(memoKey).toString();
+    const QString uid = arrivals.read(key).value_or(QVariantMap()).value(memoKey).toString();
     const auto memo = uid.isEmpty() ? nullptr : list.recordingForUid(uid);
     if (!memo || !KT_fileExistsAtURL(memo->currentURL()))
         return false;

@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/Transfers/TransferJournal.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 
 namespace {
 const WorkNotes notes(u"Transfers"_s);
@@ -16,10 +16,11 @@ Url urlOf(const QVariant &text) {
 } // namespace
 
 void TransferJournal::add(const QString &identifier, const Entry &entry) {
-    notes.write(
-        identifier, {{"method", entry.method}, {"address", entry.address}, {"headers", entry.headers.toMap()},
-                        {"body", textOf(entry.bodyFile)}, {"destination", textOf(entry.destination)},
-                        {"trusted", entry.trustedHosts.join(u' ')}});
+    notes.write(identifier,
+        {{"method", entry.method}, {"address", entry.address}, {"headers", entry.headers.toMap()},
+            {"body", textOf(entry.bodyFile)}, {"destination", textOf(entry.destination)},
+            {"trusted", entry.trustedHosts.join(u' ')}},
+        WorkNotes::Outlives::Program);
 }
 
 void TransferJournal::remove(const QString &identifier) {
@@ -31,11 +32,12 @@ QStringList TransferJournal::identifiers() {
 }
 
 std::optional<TransferJournal::Entry> TransferJournal::takeOnce(const QString &identifier) {
-    QVariantMap entry = notes.read(identifier);
-    if (entry.isEmpty())
+    auto found = notes.read(identifier);
+    if (!found)
         return {};
+    QVariantMap &entry = *found;
     const QString address = std::exchange(entry["address"], QString()).toString();
-    notes.write(identifier, entry);
+    notes.write(identifier, entry, WorkNotes::Outlives::Program);
     HttpHeaders headers;
     for (const auto &[name, text] : entry["headers"].toMap().asKeyValueRange())
         headers.set(name, text.toString());

@@ -3,8 +3,8 @@
 #include "Sonvera/ServiceClients/OneDriveClient.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
-#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Settings/Defaults.h"
 #include "Tests/Support/CloudStoreFixture.h"
@@ -233,7 +233,7 @@ TEST_F(OneDriveTest, BeginsABrokenOffUploadAnewWithoutKeepingAToken) {
     // What is on the disk while the file is being sent.
     Manager::setTaskStartingHandler([&](const BackgroundTransfer &transfer) {
         if (transfer.operationType == BackgroundTransfer::Upload)
-            note = notes.read(identifier = notes.keys().value(0));
+            note = notes.read(identifier = notes.keys().value(0)).value_or(QVariantMap());
     });
     Manager::setAccountList([&] { return QList<TransferAccount>{{"OneDrive", "ann", "", service}}; });
     QTemporaryDir folder;
@@ -253,7 +253,7 @@ TEST_F(OneDriveTest, BeginsABrokenOffUploadAnewWithoutKeepingAToken) {
     server->control("expire");
     for (const bool isTaken : {false, true}) {
         SCOPED_TRACE(isTaken);
-        notes.write(identifier, note);
+        notes.write(identifier, note, WorkNotes::Outlives::Program);
         bool hasEnded = false;
         const auto transfer =
             Manager::restorationManagerWithSessionIdentifier(identifier, [&] { hasEnded = true; });

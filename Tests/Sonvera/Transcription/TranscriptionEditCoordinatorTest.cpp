@@ -1,10 +1,10 @@
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Sonvera/Coordinator/NoteFolder.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -219,7 +219,7 @@ TEST_F(TranscriptionEditCoordinatorTest, ACrashCostsNoWordsUnlessTheyWereCancell
         editor->delegate()->transcriptionEditControllerDidStartModifyingTranscription(editor.get());
         editor->delegate()->transcriptionEditControllerDidModifyTranscription(editor.get());
         settle(5);
-        NoteFolder::queue()->drain();
+        WorkNotes::queue()->drain();
         return editor;
     };
     write("new");
@@ -238,7 +238,7 @@ TEST_F(TranscriptionEditCoordinatorTest, ACrashCostsNoWordsUnlessTheyWereCancell
     editor->delegate()->transcriptionEditControllerDidFinish(editor.get(), editor->text);
     EXPECT_TRUE(wait([&] { return memo->transcriptionType() != 0; }));
     finishWork();
-    NoteFolder::queue()->drain();
+    WorkNotes::queue()->drain();
     editor = open();
     EXPECT_EQ(textOf(editor->text), "newer");
     EXPECT_FALSE(editor->isDirty);

@@ -1,6 +1,6 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 
-#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -85,7 +85,7 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     const WorkNotes notes("Transfers");
     for (const QString &key : notes.keys())
         for (const QString &secret : {"a%42", "aB"})
-            EXPECT_FALSE((key + QDebug::toString(notes.read(key))).contains(secret));
+            EXPECT_FALSE((key + QDebug::toString(notes.read(key).value_or(QVariantMap()))).contains(secret));
     // The password is right only as it stands in the address.
     Manager::setAccountList([&] {
         return QList<TransferAccount>{
