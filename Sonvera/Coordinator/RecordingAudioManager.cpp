@@ -244,9 +244,13 @@ void RecordingAudioManager::setStarting(bool isStarting) {
 }
 
 void RecordingAudioManager::dropStart() {
-    setStarting(false);
     if (m_interruption)
         m_interruption->resumesThen = false;
+    if (!isStarting())
+        return;
+    setStarting(false);
+    if (const auto delegate = m_delegate.lock())
+        delegate->recordingAudioManagerDidDropStart(this);
 }
 
 void RecordingAudioManager::load(std::optional<double> expectedEnd) {
@@ -408,6 +412,20 @@ void RecordingAudioManager::end(bool closesFile) {
         load(m_position);
 }
 
+bool RecordingAudioManager::startUnseen() {
+    const auto delegate = isOpenForRecording() && !isRunning() ? m_delegate.lock() : nullptr;
+    if (delegate)
+        delegate->recordingAudioManagerWillTakeUnseen(this);
+    return start();
+}
+
+void RecordingAudioManager::pauseUnseen() {
+    const auto delegate = isOpenForRecording() ? m_delegate.lock() : nullptr;
+    if (delegate)
+        delegate->recordingAudioManagerWillPauseUnseen(this);
+    pause();
+}
+
 double RecordingAudioManager::position() const {
     if (isTaking()) {
         const RecordingTake &take = m_file->take;
@@ -468,7 +486,7 @@ void RecordingAudioManager::interruptionDidEnd() {
     if (former.monitorsThen)
         m_recorder->setMonitoringEnabled(true);
     if (former.resumesThen)
-        start();
+        startUnseen();
 }
 
 void RecordingAudioManager::applicationWillTerminate() {

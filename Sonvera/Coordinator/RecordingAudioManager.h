@@ -24,6 +24,13 @@ public:
     /// A failure for the user to see: the title says what has failed, the error why.
     virtual void recordingAudioManagerErrorDidOccur(
         RecordingAudioManager *manager, const Error &error, const QString &title) = 0;
+    /// A take is to begin that nobody has asked for on a screen. It goes where the coordinator stands after
+    /// this.
+    virtual void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *) {}
+    /// The same with its pause. It may only be about to begin.
+    virtual void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {}
+    /// What had to wait for its memo won't start.
+    virtual void recordingAudioManagerDidDropStart(RecordingAudioManager *) {}
 };
 
 /// The one object that records into memos and plays them. Screens load a memo, choose the mode, move the
@@ -84,11 +91,16 @@ public:
     bool pause();
     void stop();
     void toggleStartPause();
+    // The same for who doesn't see the screens: media keys, other devices, the end of a call.
+    bool startUnseen();
+    void pauseUnseen();
     /// Records into a new memo, which goes on where this one ends, as those of long takes do.
     void startInNewRecording();
     bool isRunning() const { return runs(m_state); }
     /// Also while the memo that was started is still being loaded.
     bool isRunningOrStarting() const { return isRunning() || isStarting(); }
+    /// Whether it goes on by itself when the call ends that has interrupted it.
+    bool isInterrupted() const { return m_interruption && m_interruption->resumesThen; }
     /// Whether sound is being recorded.
     bool isTaking() const { return is<Taking>(); }
 

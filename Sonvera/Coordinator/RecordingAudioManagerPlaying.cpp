@@ -203,9 +203,9 @@ void RecordingAudioManager::performAudioUserActivity(const UserActivity &activit
     if (is(m_mode == RecordingMode ? UserActivityManagerPartialTypeRecord
                                    : UserActivityManagerPartialTypePlay)) {
         if (m_remoteControl->mayStart())
-            start();
+            startUnseen();
     } else if (is(UserActivityManagerPartialTypePause)) {
-        pause();
+        pauseUnseen();
     } else if (is(UserActivityManagerPartialTypePrevious)) {
         m_remoteControl->previous();
     } else if (is(UserActivityManagerPartialTypeNext)) {

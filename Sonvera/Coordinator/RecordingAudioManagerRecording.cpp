@@ -461,6 +461,7 @@ void RecordingAudioManager::startInNewRecording() {
             // Its user may have changed his mind.
             if (!isStarting())
                 return recording->deleteFromDatabase();
+            setStarting(false);
             numberFirstPart(title);
             m_recordingList->addRecording(recording);
             if (const auto delegate = m_delegate.lock())

@@ -38,13 +38,16 @@ public:
 
     void play() override {
         if (!isSecondPress() && mayStart())
-            m_manager.start();
+            m_manager.startUnseen();
     }
     void pause() override {
         if (!isSecondPress())
-            m_manager.pause();
+            m_manager.pauseUnseen();
     }
-    void stop() override { m_manager.stop(); }
+    void stop() override {
+        m_manager.pauseUnseen();
+        m_manager.stop();
+    }
     // Another memo would end a recording.
     void next() override {
         if (!m_manager.isOpenForRecording() && mayStart())

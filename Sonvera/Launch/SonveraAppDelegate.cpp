@@ -328,7 +328,7 @@ void SonveraAppDelegate::serveMemos() {
 }
 
 void SonveraAppDelegate::didEnterBackground() {
-    if (!m_coordinator->isRunning())
+    if (!m_coordinator->isRunning() && !m_coordinator->isInterrupted())
         m_coordinator->stop();
     m_list->commitSynchronously(false);
 }

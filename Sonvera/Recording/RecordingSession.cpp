@@ -145,12 +145,31 @@ void RecordingSession::record(const Place &place) {
         return;
     if (!m_recording)
         m_coordinator->setRecording(recording, RecordingAudioManager::RecordingMode);
+    goTo(place);
+    m_starter->start();
+}
+
+void RecordingSession::goTo(const Place &place) {
     if (place.position)
         m_coordinator->setPosition(*place.position);
     else if (m_coordinator->position() < m_coordinator->duration() - RecordingAudioManager::AtEnd)
         m_coordinator->setPosition(m_coordinator->duration());
     m_coordinator->setInserting(place.isInserting);
-    m_starter->start();
+}
+
+void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager *) {
+    if (isRecordingOrWaitingForActivation())
+        m_starter->returnToPlace();
+    else
+        goTo(nextPlace().value_or(Place()));
+}
+
+void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {
+    m_starter->stop();
+}
+
+void RecordingSession::recordingAudioManagerDidDropStart(RecordingAudioManager *) {
+    m_starter->startDidFail();
 }
 
 void RecordingSession::starterDidChange() {
@@ -166,7 +185,7 @@ void RecordingSession::starterDidChange() {
 
 void RecordingSession::recordingAudioManagerErrorDidOccur(
     RecordingAudioManager *, const Error &error, const QString &title) {
-    m_starter->coordinatorDidFail();
+    m_starter->startDidFail();
     // Who waits for sound expects silence.
     if (!isSilence(error) || TakeStarter::mode() != TakeStarter::BySound)
         showError(error, title);

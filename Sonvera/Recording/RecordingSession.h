@@ -52,9 +52,13 @@ public:
 
     void recordingAudioManagerErrorDidOccur(
         RecordingAudioManager *manager, const Error &error, const QString &title) override;
+    void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *manager) override;
+    void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *manager) override;
+    void recordingAudioManagerDidDropStart(RecordingAudioManager *manager) override;
 
 private:
     void follow();
+    void goTo(const Place &place);
     void starterDidChange();
     void programWillEnd();
     void showError(const Error &error, const QString &title);

@@ -81,7 +81,7 @@ void TakeStarter::stop() {
     setState(State::Off);
 }
 
-void TakeStarter::coordinatorDidFail() {
+void TakeStarter::startDidFail() {
     if (m_state == State::Starting && !m_coordinator->isRunning())
         setState(State::Off);
 }
@@ -156,13 +156,17 @@ void TakeStarter::keepPlace() {
     m_place = isAtEnd() ? std::nullopt : std::optional(m_coordinator->position());
 }
 
-void TakeStarter::beginTake() {
-    setState(State::Starting);
+void TakeStarter::returnToPlace() {
     // Whoever looked around meanwhile has chosen no other place for the take.
     if (m_place && m_coordinator->position() != *m_place)
         m_coordinator->setPosition(*m_place);
     else if (!m_place && !isAtEnd())
         m_coordinator->setPosition(m_coordinator->duration());
+}
+
+void TakeStarter::beginTake() {
+    setState(State::Starting);
+    returnToPlace();
     if (m_hasPaused && !m_place && UserDefaults::autoSplitRecordingTime() == EachSound)
         m_coordinator->startInNewRecording();
     else

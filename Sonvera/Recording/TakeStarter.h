@@ -32,10 +32,12 @@ public:
     void start();
     /// Pauses the take, or no longer waits for it.
     void stop();
+    /// Has the coordinator stand where the take belongs that is waited for.
+    void returnToPlace();
     /// Hears why sound can't be waited for.
     void setFailed(std::function<void(const Error &)> call) { m_failed = std::move(call); }
-    /// To be called when the coordinator reports an error.
-    void coordinatorDidFail();
+    /// To be called when the coordinator reports an error, or has dropped a start.
+    void startDidFail();
 
     /// Until the take begins.
     double secondsLeft() const;

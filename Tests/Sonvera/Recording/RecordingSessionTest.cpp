@@ -58,6 +58,58 @@ TEST_F(RecordingSessionTest, MakesOneFileOfAllTakes) {
     EXPECT_TRUE(list->containsObject(variantOf(memo)));
 }
 
+TEST_F(RecordingSessionTest, ReplacesNothingWhereNobodyCanBeAsked) {
+    const auto memo = session->beginNew();
+    const auto take = [&](double tone, const std::function<void()> &begin) {
+        frequency = tone;
+        begin();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(1);
+    };
+    take(300, [&] { session->record(); });
+    const struct {
+        const char *name;
+        double tone;
+        std::function<void()> pauses, starts;
+    } cases[] = {
+        {"media keys", 500, [&] { coordinator->pauseUnseen(); }, [&] { coordinator->startUnseen(); }},
+        {"call", 700, [&] { devices->interrupt(); }, [&] { devices->endInterruption(true); }},
+    };
+    for (const auto &[name, tone, pauses, starts] : cases) {
+        SCOPED_TRACE(name);
+        pauses();
+        MainLoop::shared().runPending();
+        EXPECT_FALSE(session->isRecordingOrWaitingForActivation());
+        coordinator->setPosition(0.5);
+        take(tone, starts);
+    }
+    coordinator->pauseUnseen();
+    finish();
+    expectSound(*memo, {{300, 1}, {500, 1}, {700, 1}});
+}
+
+TEST_F(RecordingSessionTest, StopsWhatIsOnlyAboutToBegin) {
+    for (const auto mode : {TakeStarter::BySound, TakeStarter::ByTimer, TakeStarter::AtOnce}) {
+        SCOPED_TRACE(mode);
+        UserDefaults::setDefaultRecordingControllerType(mode);
+        frequency = 0;
+        session->beginNew();
+        session->record();
+        EXPECT_TRUE(session->isRecordingOrWaitingForActivation());
+        // At once, its memo is still being loaded.
+        coordinator->pauseUnseen();
+        EXPECT_FALSE(session->isRecordingOrWaitingForActivation());
+        frequency = 440;
+        MainLoop::shared().advance(30);
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+        EXPECT_FALSE(coordinator->isRunning());
+    }
+    session->record();
+    coordinator->pause();
+    EXPECT_FALSE(session->isRecordingOrWaitingForActivation()) << "the next press would only cancel it";
+    finish();
+}
+
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
     const AudioPort desk{.type = AudioPortType::Usb, .uid = "desk", .name = "Desk", .channels = 1};
     const struct {
