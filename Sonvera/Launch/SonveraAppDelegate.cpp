@@ -32,6 +32,7 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/Recording/FinishedRecording.h"
+#include "Sonvera/Recording/UnclosedMemos.h"
 #include "Sonvera/Sending/MemoSending.h"
 #include "Sonvera/Sending/RecordingRestorationManager.h"
 #include "Sonvera/Sending/SendScreen.h"
@@ -284,6 +285,11 @@ void SonveraAppDelegate::finishStartup() {
         resumeAccountTransfers([this] {
             StorageImport::resume(m_list);
             MemoSending::resume(m_coordinator, m_screens->rootViewController());
+            UnclosedMemos::find(m_list, [this](const QList<Recording::Pointer> &memos) {
+                m_screens->sendRecordingsToDefaultDestination(memos);
+                for (const auto &memo : memos)
+                    UnclosedMemos::remove(*memo);
+            });
         });
     });
 }

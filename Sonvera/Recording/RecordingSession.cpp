@@ -6,6 +6,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Recording/FinishedRecording.h"
+#include "Sonvera/Recording/UnclosedMemos.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
 #include "SonveraShared/Model/NotificationManager.h"
@@ -91,13 +92,17 @@ void RecordingSession::follow() {
         m_coordinator->setActionAtPlaybackEnd(
             RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
     }
+    const bool hasTaken = std::exchange(m_hasTaken, false);
     // A long take goes on in the next memo.
-    const bool hasTaken = std::exchange(m_hasTaken, recording && m_coordinator->isTaking());
+    if (recording && m_coordinator->isTaking())
+        noteTake();
     if (!former)
         return;
     completeRecording(m_coordinator, former);
     if (hasTaken && m_recordedHandler)
         m_recordedHandler(former);
+    if (hasTaken)
+        UnclosedMemos::remove(*former);
 }
 
 void RecordingSession::finish() {
@@ -172,9 +177,15 @@ void RecordingSession::recordingAudioManagerDidDropStart(RecordingAudioManager *
     m_starter->startDidFail();
 }
 
+void RecordingSession::noteTake() {
+    if (m_recording && !std::exchange(m_hasTaken, true))
+        UnclosedMemos::add(*m_recording);
+}
+
 void RecordingSession::starterDidChange() {
     const bool isTaking = m_starter->state() == TakeStarter::State::Recording;
-    m_hasTaken |= isTaking;
+    if (isTaking)
+        noteTake();
     if (std::exchange(m_wasTaking, isTaking) && !isTaking) {
         m_taken = m_coordinator->recording();
         m_endOfTake = m_coordinator->position();

@@ -45,7 +45,7 @@ public:
     void finish();
 
     /// Called once for each time that a memo was open and something was recorded into it, when it's closed.
-    /// Its takes may still be beside each other.
+    /// Its takes may still be beside each other. What the program's end leaves open is among UnclosedMemos.
     void setRecordedHandler(std::function<void(const Recording::Pointer &)> handler) {
         m_recordedHandler = std::move(handler);
     }
@@ -60,6 +60,7 @@ private:
     void follow();
     void goTo(const Place &place);
     void starterDidChange();
+    void noteTake();
     void programWillEnd();
     void showError(const Error &error, const QString &title);
 
