@@ -20,7 +20,7 @@ public:
 protected:
     void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
     void keyPressEvent(QKeyEvent *event) override {
-        if (event->matches(QKeySequence::Back) && m_controller->viewControllers().size() > 1)
+        if (event->matches(QKeySequence::Back) && m_controller->canGoBack())
             m_controller->pop();
         else
             QWidget::keyPressEvent(event);
