@@ -4,10 +4,19 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
+
+/// The next memo has come to the place of the one that the first click has deleted.
+bool isSecondClick() {
+    constexpr double longestPause = 0.5;
+    static double lastClick = -longestPause;
+    const double now = MainLoop::shared().uptime();
+    return now - std::exchange(lastClick, now) < longestPause;
+}
 
 void tellFailure(const RecordingList::Remaining &remaining) {
     const QList<Recording::Pointer> &memos = remaining.recordings;
@@ -60,7 +69,8 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         return;
     const auto run = [=] { erase(recordings, coordinator, changed); };
     if (UserDefaults::isAlwaysDeleteMemo()) {
-        run();
+        if (!isSecondClick())
+            run();
         return;
     }
     const bool isOne = recordings.size() == 1, hasTrash = UserDefaults::isTrashcanEnabled();
