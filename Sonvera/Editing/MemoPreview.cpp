@@ -3,27 +3,29 @@
 #include "Sonvera/Navigation/RootScreens.h"
 
 MemoPreview::MemoPreview(const RecordingAudioManager::Pointer &coordinator)
-    : m_coordinator(coordinator)
-    , m_recording(coordinator->recording())
-    , m_mode(coordinator->mode())
-    , m_speed(coordinator->speedMultiplier()) {
-    coordinator->stop();
-    m_position = coordinator->position();
-    coordinator->setPreviewedRecording(nullptr);
+    : m_coordinator(coordinator) {
+    borrow(nullptr);
+}
+
+void MemoPreview::borrow(const Recording::Pointer &recording) {
+    m_coordinator->stop();
+    m_former = {m_coordinator->recording(), m_coordinator->mode(), m_coordinator->speedMultiplier(),
+        m_coordinator->position()};
+    m_coordinator->setPreviewedRecording(recording);
 }
 
 MemoPreview::~MemoPreview() {
     if (!m_coordinator->isPreviewing())
         return;
-    if (m_recording && m_recording->isDeleted()) {
+    if (m_former.recording && m_former.recording->isDeleted()) {
         m_coordinator->setRecording(nullptr);
         if (auto *screens = RootScreens::shared())
             screens->dismissPresentedRecording();
         return;
     }
-    m_coordinator->setRecording(m_recording, m_mode);
-    m_coordinator->setPosition(m_position);
-    m_coordinator->setSpeedMultiplier(m_speed);
+    m_coordinator->setRecording(m_former.recording, m_former.mode);
+    m_coordinator->setPosition(m_former.position);
+    m_coordinator->setSpeedMultiplier(m_former.speed);
 }
 
 bool MemoPreview::isLoaded(const Recording::Pointer &recording) const {
@@ -35,7 +37,11 @@ bool MemoPreview::load(const Recording::Pointer &recording) {
         return true;
     if (m_coordinator->isOpenForRecording())
         return false;
-    m_coordinator->setPreviewedRecording(recording);
+    if (m_coordinator->isPreviewing())
+        m_coordinator->setPreviewedRecording(recording);
+    else
+        // Such as after a reminder, whose memo comes back at the end.
+        borrow(recording);
     return true;
 }
 

@@ -4,7 +4,7 @@
 
 /// Borrows the coordinator to play memos while they are being edited. With this object's end, what was loaded
 /// before is back, as it was. Whoever loads another memo meanwhile, such as to record, has the coordinator
-/// from then on.
+/// until the next one is played here, and then at the end.
 class MemoPreview {
 public:
     /// Stops what runs.
@@ -20,9 +20,14 @@ public:
     void pause();
 
 private:
+    struct Former {
+        Recording::Pointer recording;
+        RecordingAudioManager::Mode mode = RecordingAudioManager::PlayingMode;
+        double speed = 1, position = 0;
+    };
+
+    void borrow(const Recording::Pointer &recording);
+
     const RecordingAudioManager::Pointer m_coordinator;
-    const Recording::Pointer m_recording;
-    const RecordingAudioManager::Mode m_mode;
-    const double m_speed;
-    double m_position = 0;
+    Former m_former;
 };

@@ -109,7 +109,9 @@ DetailViewController::~DetailViewController() {
 }
 
 void DetailViewController::setRecording(const Recording::Pointer &recording, Mode mode) {
-    if (m_coordinator->recording() != recording || m_coordinator->mode() != mode)
+    // What is only previewed would make room again.
+    if (m_coordinator->recording() != recording || m_coordinator->mode() != mode ||
+        (recording && m_coordinator->isPreviewing()))
         m_coordinator->setRecording(recording, mode);
 }
 
