@@ -76,7 +76,8 @@ int main(int argc, char **argv) {
     QApplication::setApplicationVersion(Identity::version);
     QApplication::setDesktopFileName(Identity::bundleIdentifier);
 
-    SingleInstance instance;
+    // The next start waits until this process has gone: the settings are written after everything else.
+    static SingleInstance &instance = *new SingleInstance;
     switch (instance.begin(QApplication::arguments().mid(1))) {
     case SingleInstance::Start::First:
         break;
@@ -113,7 +114,7 @@ int main(int argc, char **argv) {
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_s, u"svg"_s)));
 
     const Observation quitting = NotificationCenter::defaultCenter().addObserver(
-        AppLifecycle::willQuit, [&instance](const Notification &) { instance.end(); });
+        AppLifecycle::willQuit, [](const Notification &) { instance.end(); });
     const auto delegate = make<SonveraAppDelegate>();
     // In a turn of its own: the desktop's first questions are answered before the screens are built.
     MainLoop::shared().post([&] {

@@ -489,6 +489,16 @@ void RecordingAudioManager::interruptionDidEnd() {
         startUnseen();
 }
 
+/// After a crash, many may still wait before its own.
+static void finishTakes(const Recording::Pointer &recording) {
+    const auto areFinished = std::make_shared<std::atomic<bool>>(false);
+    DispatchQueue::global()->async([recording, areFinished] {
+        TakeNotes::finishEarlier(recording);
+        *areFinished = true;
+    });
+    MainLoop::shared().runUntil([&] { return bool(*areFinished); }, MostSecondsToLoad);
+}
+
 void RecordingAudioManager::applicationWillTerminate() {
     stop();
     // What a slow disk still doesn't have then, the next start finishes.
@@ -500,7 +510,7 @@ void RecordingAudioManager::applicationWillTerminate() {
         enter(Standing());
     m_loaded = {};
     if (m_recording && areClosed)
-        TakeNotes::finishEarlier(m_recording);
+        finishTakes(m_recording);
     m_transcription->finishNotes();
     m_remoteControl->setNowPlaying({});
 }
