@@ -91,6 +91,8 @@ public:
 
     /// All that are plugged in, whatever the options allow.
     QList<AudioPort> ports(AudioDevices::Direction direction) const;
+    /// Until they are, whoever asks for them waits for the sound server. Its answer changes the route.
+    bool arePortsKnown() const { return !m_devices || m_devices->arePortsKnown(); }
     /// Bluetooth ports that the options don't allow are left out where there are others.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }

@@ -1,5 +1,6 @@
 #include "Sonvera/Coordinator/MemoLoading.h"
 
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
@@ -58,7 +59,7 @@ LoadedMemo loadForRecording(const Recording::Pointer &recording) {
         recording->setFileName(MemoFolders::uniqueFileNameWithExtension(
                                    UserDefaults::newRecordingFormat(), titleFromFormat(recording->title())),
             false);
-    LoadedMemo loaded{.source = sourceOf(*recording), .isFileNew = isNew};
+    LoadedMemo loaded{.source = sourceOf(*recording)};
     // Takes get files of their own, where there is sound already.
     if (loaded.source.duration > 0 || !loaded.source.editList.isEmpty()) {
         loaded.names = findNames(*recording, false);
@@ -80,6 +81,7 @@ LoadedMemo loadForRecording(const Recording::Pointer &recording) {
             return loaded;
         }
     }
+    loaded.isFileNew = isNew || !KT_fileExistsAtURL(loaded.source.url);
     loaded.names = findNames(*recording, true);
     if (!isNew)
         loaded.expectation = TakeNotes::expectFirst(recording);

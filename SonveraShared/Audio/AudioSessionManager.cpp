@@ -47,8 +47,12 @@ void AudioSessionManager::init(const std::shared_ptr<AudioSession> &session) {
     });
     observe(AudioSession::ServicesWereResetNotification,
         [this](const Notification &) { sessionMediaServicesWereResetNotification(); });
-    updateInputSource();
-    updateRouteDescriptionIfNeeded();
+    // The program starts without waiting for them.
+    m_isInputChosen = session->arePortsKnown();
+    if (m_isInputChosen) {
+        updateInputSource();
+        updateRouteDescriptionIfNeeded();
+    }
     const int permission = recordPermissionState();
     sessionLogger()->debug("Session %@ with permission %@", "received",
         permission > 0   ? "granted"
@@ -226,6 +230,8 @@ void AudioSessionManager::sessionInterruptionNotification(const QVariantMap &use
 void AudioSessionManager::sessionRouteChangeNotification(RouteChangeReason reason) {
     sessionLogger()->info("Route changed for reason: %@", nameOf(reason));
     logSourcesIfNeeded();
+    if (!std::exchange(m_isInputChosen, true))
+        updateInputSource();
     updateRouteDescriptionIfNeeded();
     if (reason != RouteChangeReason::CategoryChange && reason != RouteChangeReason::Override &&
         reason != RouteChangeReason::ConfigurationChange) {

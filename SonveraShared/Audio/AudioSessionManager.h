@@ -139,6 +139,8 @@ private:
     bool m_active = false, m_interrupted = false, m_areServicesLost = false;
     /// Whether the session has the category that was last asked for.
     bool m_isConfigured = false;
+    /// As the user has set it.
+    bool m_isInputChosen = false;
     /// Whether the next start activates the session, whoever else uses it.
     bool m_needsStart = false;
     bool m_alwaysOutputToSpeaker = false;
