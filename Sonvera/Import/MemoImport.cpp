@@ -16,6 +16,8 @@
 #include "Platform/Kernel/PlatformProgress.h"
 #include "Platform/Kernel/SystemPath.h"
 #include "Platform/Kernel/Values.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Import/PendingFiles.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
@@ -86,12 +88,13 @@ bool isBeingWritten(const Url &url) {
 }
 
 /// A folder of its own keeps the file's name, which becomes the memo's title.
-QString ownFolder() {
-    return inbox() + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
+QString ownFolder(const QString &identifier) {
+    return inbox() + u'/' + identifier;
 }
 
-QString makeFolderInInbox(Error *error) {
-    const QString folder = ownFolder();
+QString makeFolderInInbox(
+    Error *error, const QString &identifier = QUuid::createUuid().toString(QUuid::WithoutBraces)) {
+    const QString folder = ownFolder(identifier);
     return FileManager::defaultManager().createFolder(folder, true, {}, error) ? folder : QString();
 }
 
@@ -145,8 +148,8 @@ private:
 };
 
 /// Without `repair`, a file that needs one is only told to be damaged.
-Recording::Pointer importFile(
-    FileImport &import, const Url &given, PlatformProgress *repair, bool *isDamaged, Error *error) {
+Recording::Pointer importFile(FileImport &import, const Url &given, const QString &identifier,
+    PlatformProgress *repair, bool *isDamaged, Error *error) {
     const Url url = given.resolvingSymlinks();
     if (const auto known = import.list->recordingForURL(url))
         return known;
@@ -169,7 +172,7 @@ Recording::Pointer importFile(
     }
     if (*isDamaged && !repair)
         return nullptr;
-    const QString folder = makeFolderInInbox(error);
+    const QString folder = makeFolderInInbox(error, identifier);
     if (folder.isNull())
         return nullptr;
     const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(folder); });
@@ -225,7 +228,8 @@ void MemoImport::tellFailures(const QList<Failure> &failures) {
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
     auto *screens = RootScreens::shared();
-    if (screens && !memos.isEmpty() && screens->isRecordingControllerHidden())
+    if (screens && !memos.isEmpty() && screens->isRecordingControllerHidden() &&
+        !RecordingAudioManager::sharedRecordingAudioManager()->isRunningOrStarting())
         screens->presentRecordingAndStartPlaying(memos.front(), false);
 }
 
@@ -235,7 +239,8 @@ void MemoImport::importFiles(
     progress->setName(localizedText(u"Import-Progress"_s));
     progress->setCancelable(true);
     progress->setBackgroundTask(true);
-    queue()->async([list, files, completion = std::move(completion), progress] {
+    queue()->async([list, files, completion = std::move(completion), progress,
+                       identifiers = PendingFiles::add(files)] {
         const auto repair = make<PlatformProgress>(files.size());
         progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
         quint64 total = 0;
@@ -253,10 +258,13 @@ void MemoImport::importFiles(
             if (progress->isCanceled())
                 return;
             Result &result = results[size_t(index)];
-            result.memo = importFile(import, files[index], repair, &result.isDamaged, &result.error);
+            result.memo = importFile(
+                import, files[index], identifiers[index], repair, &result.isDamaged, &result.error);
+            if (!result.memo)
+                return;
+            PendingFiles::remove(identifiers[index]);
             // There may be thousands.
-            if (result.memo)
-                result.memo->dehydrate();
+            result.memo->dehydrate();
         };
         const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemosAtATime);
         for (qsizetype index = 0; index < files.size(); ++index)
@@ -272,6 +280,7 @@ void MemoImport::importFiles(
                     continue;
                 if (areDamaged)
                     importFileAt(index, repair.get());
+                PendingFiles::remove(identifiers[index]);
                 if (result.memo)
                     memos.append(result.memo);
                 else if (result.error && !progress->isCanceled())
@@ -365,8 +374,15 @@ Recording::Pointer MemoImport::takeOwnFile(
 }
 
 void MemoImport::importInbox(const RecordingList::Pointer &list) {
+    if (!list->knowsItsRecordings())
+        return;
+    const QList<PendingFiles::Entry> left = PendingFiles::takeLeft();
     queue()->sync([&] {
         const std::unique_lock use(inboxUse());
+        // Copies of files that are imported anew.
+        for (const auto &[identifier, file] : left)
+            if (KT_fileExistsAtURL(file))
+                FileManager::defaultManager().removeItem(ownFolder(identifier));
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);
@@ -384,5 +400,16 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         // Folders that still hold something refuse to go.
         for (const QString &folder : QDir(inbox()).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
             QDir(inbox()).rmdir(folder);
+    });
+    if (left.isEmpty())
+        return;
+    MainLoop::shared().post([list, left] {
+        QList<Url> files;
+        for (const auto &entry : left)
+            files << entry.file;
+        // Notes them anew.
+        importFiles(list, files);
+        for (const auto &entry : left)
+            PendingFiles::remove(entry.identifier);
     });
 }

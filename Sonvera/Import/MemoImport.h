@@ -15,7 +15,7 @@ namespace MemoImport {
 /// belongs to already. Files that failed are missing; an alert has named them.
 using Completion = std::function<void(const QList<Recording::Pointer> &)>;
 
-/// Shows the first one, unless that would end a recording; the others are in the list.
+/// Shows the first one, unless that would end a recording or stop what plays; the others are in the list.
 void showFirst(const QList<Recording::Pointer> &memos);
 
 void importFiles(const RecordingList::Pointer &list, const QList<Url> &files, Completion completion = {});
@@ -47,7 +47,7 @@ Recording::Pointer takeFetchedFile(
 /// there. On failure it stays where it is. Not for the main thread.
 Recording::Pointer takeOwnFile(const RecordingList::Pointer &list, const Url &file, Error *error = nullptr);
 
-/// Files given to the application are copied here first; what an earlier run has left becomes memos now. Not
-/// for the main thread.
+/// Files given to the application are copied here first; what an earlier run has left becomes memos now, and
+/// so does what it hadn't come to. Not for the main thread.
 void importInbox(const RecordingList::Pointer &list);
 } // namespace MemoImport

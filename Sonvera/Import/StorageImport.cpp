@@ -28,14 +28,6 @@ int filesAtATime(const QList<Entry> &entries) {
     return std::all_of(entries.begin(), entries.end(), isOnWebServer) ? 6 : 4;
 }
 
-/// After which nothing else can be fetched from there either.
-bool isConnectionLost(const Error &error) {
-    static const QList<qint64> codes{UrlError::TimedOut, UrlError::CannotFindHost,
-        UrlError::CannotConnectToHost, UrlError::NetworkConnectionLost, UrlError::DNSLookupFailed,
-        UrlError::NotConnectedToInternet};
-    return error.domain() == UrlErrorDomain && codes.contains(error.code());
-}
-
 /// Whether the whole file has come. It may have changed since its folder was listed.
 bool isComplete(KTNSFileManager &store, const RemoteFile &file, const QString &path, Error *error) {
     const auto size = quint64(QFileInfo(path).size());
@@ -94,9 +86,10 @@ bool fetchFile(
 /// Fetches some files at a time, and makes memos of them meanwhile.
 class Import {
 public:
-    Import(const RecordingList::Pointer &list, const QList<Entry> &entries)
+    Import(const RecordingList::Pointer &list, const QList<Entry> &entries, bool isLastAttempt)
         : m_list(list)
         , m_entries(entries)
+        , m_isLastAttempt(isLastAttempt)
         , m_progress(KTNSProgress::progress()) {
         m_progress->setName(localizedText("Import-Progress"));
         m_progress->setCancelable(true);
@@ -138,11 +131,16 @@ private:
             return;
         }
         progress->setProgressFinishedWithError(error);
-        PendingImports::remove(entry);
+        const bool isUnreached = isUnreachedAccountServer(error);
+        // What an earlier run has begun comes when it can.
+        const bool isKept = isUnreached && entry.recordedAt.isValid();
+        if (!isKept)
+            PendingImports::remove(entry);
         const std::lock_guard lock(m_mutex);
-        if (isConnectionLost(error))
+        // Nothing else can be fetched from there either.
+        if (isUnreached)
             m_lostConnection = error;
-        if (!error.isCancelled())
+        if (!error.isCancelled() && !(isKept && !m_isLastAttempt))
             m_failures << MemoImport::Failure{entry.file.name, accountErrorText(error)};
     }
 
@@ -176,15 +174,20 @@ private:
         PendingImports::didFetch(entry);
         Error error;
         const auto memo = MemoImport::takeFetchedFile(m_list, path, fittingFileName(entry.file.name), &error);
-        PendingImports::remove(entry);
+        // Without a place for the memo, such as on a full disk, it stays as it was fetched.
+        const bool isKept = !memo && !error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile);
+        if (!isKept)
+            PendingImports::remove(entry);
         const std::lock_guard lock(m_mutex);
         m_memos[index] = memo;
-        if (!memo)
+        // Once is enough for those that an earlier run has fetched.
+        if (!memo && (!isKept || m_isLastAttempt))
             m_failures << MemoImport::Failure{entry.file.name, UserAlert::reasonOf(error)};
     }
 
     const RecordingList::Pointer m_list;
     const QList<Entry> m_entries;
+    const bool m_isLastAttempt;
     const KTNSProgress::Pointer m_progress;
     KTNSProgress::Pointer m_memosStep;
     QList<KTNSProgress::Pointer> m_steps;
@@ -200,17 +203,24 @@ private:
     Error m_lostConnection;
 };
 
-/// The identifiers of the entries that this run has begun. For the main thread.
+/// The identifiers of the entries that this run is at, or has begun. For the main thread.
 QSet<QString> &ownIdentifiers() {
     static QSet<QString> identifiers;
     return identifiers;
 }
 
-void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoImport::Completion completion) {
-    DispatchQueue::global()->async([list, entries, completion = std::move(completion)] {
-        const auto memos = Import(list, entries).run();
-        if (completion)
-            MainLoop::shared().post([completion, memos] { completion(memos); });
+void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoImport::Completion completion,
+    bool isLastAttempt = true) {
+    for (const Entry &entry : entries)
+        ownIdentifiers() << entry.identifier;
+    DispatchQueue::global()->async([list, entries, completion = std::move(completion), isLastAttempt] {
+        const auto memos = Import(list, entries, isLastAttempt).run();
+        MainLoop::shared().post([entries, completion, memos] {
+            for (const Entry &entry : entries)
+                ownIdentifiers().remove(entry.identifier);
+            if (completion)
+                completion(memos);
+        });
     });
 }
 } // namespace
@@ -218,14 +228,15 @@ void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoIm
 void StorageImport::importFiles(const RecordingList::Pointer &list, const KTACAccount::Pointer &account,
     const QList<RemoteFile> &files, MemoImport::Completion completion) {
     QList<Entry> entries;
-    for (const RemoteFile &file : files) {
+    for (const RemoteFile &file : files)
         entries << PendingImports::newEntry(account, file);
-        ownIdentifiers() << entries.last().identifier;
-    }
     run(list, entries, std::move(completion));
 }
 
-void StorageImport::resume(const RecordingList::Pointer &list) {
+void StorageImport::resume(const RecordingList::Pointer &list, bool isLastAttempt) {
+    // Its new memos would have no place.
+    if (!list->knowsItsRecordings())
+        return;
     PendingImports::removeLeftovers(ownIdentifiers());
     QList<Entry> pending = PendingImports::all();
     // The user may have begun some while the interrupted transfers were ending.
@@ -233,7 +244,7 @@ void StorageImport::resume(const RecordingList::Pointer &list) {
     if (pending.isEmpty())
         return;
     const auto store = KTACAccountStore::sharedStore();
-    store->loadCredentials([list, pending, store](bool success, const Error &) {
+    store->loadCredentials([list, pending, store, isLastAttempt](bool success, const Error &) {
         QList<Entry> entries;
         for (Entry entry : pending) {
             const auto stored = store->accountWithIdentifier(entry.account->identifier());
@@ -251,6 +262,6 @@ void StorageImport::resume(const RecordingList::Pointer &list) {
             entries << entry;
         }
         if (!entries.isEmpty())
-            run(list, entries, {});
+            run(list, entries, {}, isLastAttempt);
     });
 }

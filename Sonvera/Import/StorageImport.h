@@ -15,6 +15,7 @@ void importFiles(const RecordingList::Pointer &list, const KTACAccount::Pointer 
     const QList<RemoteFile> &files, MemoImport::Completion completion = {});
 
 /// At the program's start, once the accounts are there and interrupted transfers have ended. What needs a
-/// password waits for a start at which the passwords can be read.
-void resume(const RecordingList::Pointer &list);
+/// password waits for a start at which the passwords can be read. What can't be fetched for want of a way to
+/// the server stays on record, too; the user is told after the last attempt of this start.
+void resume(const RecordingList::Pointer &list, bool isLastAttempt = true);
 } // namespace StorageImport
