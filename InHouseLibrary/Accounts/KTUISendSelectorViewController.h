@@ -82,9 +82,9 @@ public:
     static Progresses sendToEmailAddresses(const SendRequest &request, const Controller &usingViewController);
 
     /// From now on a failure of the progress is told to the user; failures that come while the alert stands
-    /// join it.
+    /// join it. None is for the user while the item comes again by itself.
     static void addUploadErrorMessageHandler(const KTNSProgress::Pointer &progress, const QString &fileName,
-        const Controller &usingViewController);
+        const Controller &usingViewController, const std::weak_ptr<SendItem> &item = {});
 
     /// With every "$t" and "$n" replaced by the name.
     static QString subjectFromFormat(const QString &format, const QString &titleName);

@@ -52,10 +52,12 @@ public:
             item->willJoinNote(identifier);
     }
     bool isResumed() const override { return m_isPacked; }
-    void didSend(bool hasArrived) override { tell(hasArrived); }
-    void tell(bool hasArrived) {
-        for (const auto &item : std::exchange(m_items, {}))
-            item->didSend(hasArrived);
+    bool comesAgain(const Error &error) const override {
+        return std::ranges::any_of(m_items, [&](const auto &item) { return item->comesAgain(error); });
+    }
+    void didSend(bool hasArrived, const Error &error) override {
+        for (const auto &item : std::as_const(m_items))
+            item->didSend(hasArrived, error);
     }
 
     /// Not for the main thread.
@@ -161,7 +163,7 @@ Selector::Progresses sendArchive(
             const auto goOn = [item, isPacked, error, uploading, sendPacked] {
                 if (isPacked)
                     return sendPacked();
-                item->tell(false);
+                item->didSend(false, error);
                 uploading->setProgressFailedWithError(error);
             };
             shown ? shown->dismiss(true, goOn) : goOn();

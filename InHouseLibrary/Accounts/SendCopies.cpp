@@ -35,7 +35,7 @@ public:
             Error error;
             if (m_progress->isCanceled() || !copyItem(*m_items[i], &error))
                 errors.insert(i, error ? error : Error::cocoa(CocoaError::FileReadUnknown));
-            m_items[i]->didSend(false);
+            m_items[i]->didSend(false, error);
             m_progress->setCurrentProgress(float(i + 1));
         }
         return errors;

@@ -55,15 +55,17 @@ private:
 };
 } // namespace
 
-void KTUISendSelectorViewController::addUploadErrorMessageHandler(
-    const KTNSProgress::Pointer &progress, const QString &fileName, const Controller &usingViewController) {
+void KTUISendSelectorViewController::addUploadErrorMessageHandler(const KTNSProgress::Pointer &progress,
+    const QString &fileName, const Controller &usingViewController, const std::weak_ptr<SendItem> &item) {
     if (!usingViewController)
         return;
     progress->setName(format(localizedText(u"UploadingFile"_s), fileName));
     progress->appendUserInfo({{fileNameKey, fileName}});
-    progress->addProgressListeningBlock([](const KTNSProgress::Pointer &ended) {
+    progress->addProgressListeningBlock([item](const KTNSProgress::Pointer &ended) {
         // What the user has deleted meanwhile was cancelled, too.
         if (ended->isComplete() || ended->isCanceled() || ended->error().isCancelled())
+            return;
+        if (const auto failed = item.lock(); failed && failed->comesAgain(ended->error()))
             return;
         MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(),
                                     error = ended->error()] { Report::shared().add(name, error); });

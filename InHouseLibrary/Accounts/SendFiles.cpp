@@ -24,7 +24,7 @@ Selector::Progresses Selector::sendToServer(
         const auto progress = KTNSProgress::uploadingProgress(item->name());
         progress->setCancelable(true);
         progress->setMaxProgress(float(std::max(item->sizeInBytes(), 1.0)));
-        addUploadErrorMessageHandler(progress, item->name(), usingViewController);
+        addUploadErrorMessageHandler(progress, item->name(), usingViewController, item);
         progresses << progress;
     }
     if (SendRun::isNote(request))

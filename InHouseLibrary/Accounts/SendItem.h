@@ -49,8 +49,11 @@ public:
     /// every byte is the same. What that run has sent else makes room. Where others have the name, the item
     /// takes another.
     virtual bool isResumed() const { return false; }
-    /// Once, at the end. True only if every file is whole on the server: never for a mail.
-    virtual void didSend(bool /*hasArrived*/) {}
+    /// Once, at the end. True only if every file is whole on the server: never for a mail. Else the error
+    /// says why.
+    virtual void didSend(bool /*hasArrived*/, const Error & /*error*/) {}
+    /// Whether it is sent again by itself after that failure, which then needn't be told.
+    virtual bool comesAgain(const Error & /*error*/) const { return false; }
 
     /// One for each file. Without a name, a file has its own.
     static QList<Pointer> itemsForFileURLs(const QList<Url> &urls, const QStringList &displayNames);

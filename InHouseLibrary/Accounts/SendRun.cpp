@@ -36,20 +36,25 @@ bool isGone(const Error &error) {
     return error.isNoSuchFile() || error.domain() == UrlErrorDomain;
 }
 
+/// At what a note has.
+constexpr int MostLooks = 3;
+
 enum class Likeness { Same, Beginning, Other };
 
-/// Reads the server's file, whatever its size: what counts as sent may be deleted here.
-Likeness likenessOf(KTNSFileManager &store, const Url &url, const Url &file) {
+/// Reads the server's file, whatever its size: what counts as sent may be deleted here. Nothing when that
+/// fails.
+std::optional<Likeness> likenessOf(KTNSFileManager &store, const Url &url, const Url &file, Error *error) {
     const auto whole = qint64(KT_sizeOfItemAtURL(file));
     const QVariant size = store.attributesOfItemAtURL(url).value(FileAttribute::size);
     if (size.isValid() && (size.toLongLong() == 0 || size.toLongLong() > whole))
         return size.toLongLong() == 0 && whole > 0 ? Likeness::Beginning : Likeness::Other;
     QString copy;
-    const MappedFile there = store.contentsAtURL(url, nullptr, &copy);
-    const MappedFile here = MappedFile::open(file.path());
-    const bool isAlike = !there.isNull() && !here.isNull() && there.size() <= here.size() &&
-                         here.view().first(there.size()) == there.view();
-    FileManager::defaultManager().removeItem(copy);
+    const MappedFile there = store.contentsAtURL(url, error, &copy);
+    const MappedFile here = there.isNull() ? MappedFile() : MappedFile::open(file.path(), error);
+    const auto removing = qScopeGuard([&] { FileManager::defaultManager().removeItem(copy); });
+    if (there.isNull() || here.isNull())
+        return {};
+    const bool isAlike = there.size() <= here.size() && here.view().first(there.size()) == there.view();
     return !isAlike ? Likeness::Other : there.size() == here.size() ? Likeness::Same : Likeness::Beginning;
 }
 
@@ -111,7 +116,7 @@ void SendRun::run() {
 }
 
 void SendRun::end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error) {
-    m_request.items[index]->didSend(hasArrived);
+    m_request.items[index]->didSend(hasArrived, error);
     if (hasArrived)
         waiting->setProgressFinishedWithError();
     else
@@ -164,13 +169,17 @@ void SendRun::makeNote() {
     const bool isEmpty =
         std::none_of(arrived.begin(), arrived.end(), [](const auto &one) { return bool(one); });
     // Whoever changes a note sends the list of all its files, and may not have known the last ones.
-    const auto present = isEmpty ? std::nullopt : filesInNote();
-    const auto isKept = [&](const QString &file) { return !present || present->contains(file); };
+    Error unseen;
+    const auto present = isEmpty ? std::nullopt : filesInNote(&unseen);
+    const auto isKept = [&](const QString &file) { return !unseen && (!present || present->contains(file)); };
     const auto areKept = [&](const auto &files) { return files && std::ranges::all_of(*files, isKept); };
     if (replaced && std::ranges::all_of(arrived, areKept))
         removeNote(replaced);
     for (qsizetype i = 0; i < waiting.size(); ++i)
-        end(i, waiting[i], areKept(arrived[i]), arrived[i] ? incompleteError() : errors[i]);
+        end(i, waiting[i], areKept(arrived[i]),
+            !arrived[i] ? errors[i]
+            : unseen    ? unseen
+                        : incompleteError());
     if (isThere && isEmpty)
         removeEmptyNote();
 }
@@ -187,9 +196,15 @@ Url SendRun::leaveUnfinishedNote(SentNote &note) const {
     return earlier.hasOtherFiles ? Url() : earlier.url;
 }
 
-std::optional<QStringList> SendRun::filesInNote() const {
+std::optional<QStringList> SendRun::filesInNote(Error *error) const {
     const auto store = m_account->accountType()->fileManagerForAccount(m_account);
-    return store ? store->contentsOfDirectoryAtURL(noteURL()) : std::nullopt;
+    Error problem;
+    std::optional<QStringList> files;
+    for (int attempt = 0; store && !files && attempt < MostLooks; ++attempt)
+        files = store->contentsOfDirectoryAtURL(noteURL(), &problem);
+    if (!files && problem && !problem.is(KTNSFileManagerErrorDomain, KTNSFileManagerNotImplemented))
+        fail(error, problem);
+    return files;
 }
 
 void SendRun::removeEmptyNote() const {
@@ -260,9 +275,13 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
     QString itemName;
     QStringList names;
     QList<bool> areThere;
-    do
+    for (bool isFree = false; !isFree;) {
         names = m_names.take(contents, &itemName);
-    while (item.isResumed() && !lookFor(names, contents.files, &areThere));
+        const auto found = item.isResumed() ? lookFor(names, contents.files, &areThere, error) : true;
+        if (!found)
+            return false;
+        isFree = *found;
+    }
     item.willSend(itemName);
     QList<Step> steps;
     for (qsizetype i = 0; i < names.size(); ++i) {
@@ -281,22 +300,31 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
     return haveArrived;
 }
 
-bool SendRun::lookFor(
-    const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere) const {
+std::optional<bool> SendRun::lookFor(
+    const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere, Error *error) const {
     areThere->clear();
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     for (qsizetype i = 0; store && i < names.size(); ++i) {
         // Where files have identifiers, only the folder's list knows the name's.
+        Error problem;
         const Url url = store->areFileNamesGloballyUnique()
-                            ? store->URLForURLWithDisplayNameAsLastComponent(urlFor(names[i]))
+                            ? store->URLForURLWithDisplayNameAsLastComponent(urlFor(names[i]), &problem)
                             : urlFor(names[i]);
-        const bool exists = url && store->fileExistsAtURL(url);
-        const Likeness likeness = exists ? likenessOf(*store, url, files[i].url) : Likeness::Other;
-        const bool isOurs =
-            likeness != Likeness::Other ||
-            (exists && files[i].earlier && likenessOf(*store, url, files[i].earlier) != Likeness::Other);
-        const bool isThere = likeness == Likeness::Same;
+        if (problem.isNoSuchFile())
+            problem = {};
+        const bool exists = url && store->fileExistsAtURL(url, &problem);
+        const auto likenessTo = [&](const Url &file) {
+            return exists && file ? likenessOf(*store, url, file, &problem) : Likeness::Other;
+        };
+        const auto likeness = likenessTo(files[i].url);
+        const auto earlier = likeness == Likeness::Other ? likenessTo(files[i].earlier) : likeness;
+        // Another name would make it a second copy of what may have arrived.
+        if (!likeness || !earlier || (problem && !exists)) {
+            fail(error, problem ? problem : incompleteError());
+            return {};
+        }
+        const bool isOurs = earlier != Likeness::Other, isThere = likeness == Likeness::Same;
         // All that a broken upload has left comes again with the whole file.
         if (exists && !isThere && !(isOurs && store->removeItemAtURL(url)))
             return false;

@@ -45,15 +45,17 @@ private:
     /// Removes a note that was made for what then didn't come.
     void removeEmptyNote() const;
     void removeNote(const Url &url) const;
-    /// Their identifiers; nothing when the service can't tell.
-    std::optional<QStringList> filesInNote() const;
+    /// Their identifiers; nothing when the service doesn't tell, or with an error when it can't now.
+    std::optional<QStringList> filesInNote(Error *error) const;
     /// With the login of now.
     Url noteURL() const;
     /// Whether the server has refused the login, and the user has repaired the account.
     bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;
-    /// Which files an earlier run has sent. False when other files have some of the names.
-    bool lookFor(const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere) const;
+    /// Which files an earlier run has sent. False when other files have some of the names, nothing when that
+    /// can't be found out.
+    std::optional<bool> lookFor(const QStringList &names, const QList<SendItem::File> &files,
+        QList<bool> *areThere, Error *error) const;
     bool sendFile(Step step, Error *error);
     bool sendOnce(const Step &step, Error *error);
     bool sendFrom(const Url &place, const Step &step, KTNSFileManager &store, Error *error);

@@ -34,6 +34,10 @@ public:
                 m_works, [&](const Work &work) { return work.name == name && work.number <= latest; });
         });
     }
+    bool contains(const QString &name) {
+        const std::lock_guard lock(m_mutex);
+        return std::ranges::find(m_works, name, &Work::name) != m_works.end();
+    }
     bool isEmpty() {
         const std::lock_guard lock(m_mutex);
         return m_works.isEmpty();

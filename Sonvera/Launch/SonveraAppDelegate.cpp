@@ -23,6 +23,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 #include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Import/PendingImports.h"
 #include "Sonvera/Import/StorageImport.h"
 #include "Sonvera/Information/MessagesViewController.h"
 #include "Sonvera/Information/TranscriptionOffer.h"
@@ -57,6 +58,8 @@
 namespace {
 /// Seconds after the launch: first the user gets the processor.
 constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
+constexpr int MostAttempts = 10;
+constexpr double TimeBetweenAttempts = 30;
 /// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
 constexpr double LongestWindowDelay = 0.01;
 
@@ -282,16 +285,27 @@ void SonveraAppDelegate::finishStartup() {
     m_startup = MainLoop::shared().after(BackgroundDelay, [this] {
         updateInBackground();
         joinTakes();
-        resumeAccountTransfers([this] {
-            StorageImport::resume(m_list);
-            MemoSending::resume(m_coordinator, m_screens->rootViewController());
-            UnclosedMemos::find(m_list, [this](const QList<Recording::Pointer> &memos) {
-                m_screens->sendRecordingsToDefaultDestination(memos);
-                for (const auto &memo : memos)
-                    UnclosedMemos::remove(*memo);
-            });
-        });
+        resumeAccountTransfers(!PendingImports::all().isEmpty() || !PendingSends::all().isEmpty(),
+            [this] { goOnWithTransfers(); });
     });
+}
+
+void SonveraAppDelegate::goOnWithTransfers(int attempt) {
+    // The network may only be coming up, or the memos' database be locked.
+    const bool isLastAttempt = attempt == MostAttempts;
+    StorageImport::resume(m_list, isLastAttempt);
+    MemoSending::resume(m_coordinator, m_screens->rootViewController(), isLastAttempt);
+    UnclosedMemos::find(m_list, [this](QList<Recording::Pointer> memos) {
+        // What is opened again is sent when it's closed.
+        memos.removeIf([this](const auto &memo) { return m_coordinator->isOpenForRecording(*memo); });
+        if (!memos.isEmpty())
+            m_screens->sendRecordingsToDefaultDestination(memos);
+        for (const auto &memo : memos)
+            UnclosedMemos::remove(*memo);
+    });
+    if (!isLastAttempt || !m_list->knowsItsRecordings())
+        m_nextAttempt = MainLoop::shared().after(
+            TimeBetweenAttempts, [this, attempt] { goOnWithTransfers(std::min(attempt + 1, MostAttempts)); });
 }
 
 // Takes that a crash or the end of the program has left beside each other.

@@ -38,6 +38,7 @@ private:
     void finishStartup();
     void updateInBackground();
     void joinTakes();
+    void goOnWithTransfers(int attempt = 1);
     void importFiles(const QList<Url> &files);
     void noticeWasOpened(const QVariantMap &userInfo);
     /// When the lock is open, and unless that would end a recording.
@@ -59,7 +60,7 @@ private:
     std::unique_ptr<Window> m_window;
     std::shared_ptr<ApplicationLock> m_lock;
     std::vector<Observation> m_observations;
-    Timer m_startup;
+    Timer m_startup, m_nextAttempt;
     /// Until the memos are there.
     std::vector<std::function<void()>> m_waiting;
     /// Of the maker's service, until the first messages have been read.

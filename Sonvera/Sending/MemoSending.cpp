@@ -33,15 +33,24 @@ KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudio
     return all;
 }
 
-void MemoSending::resume(
-    const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller) {
+void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
+    const std::shared_ptr<ViewController> &controller, bool isLastAttempt) {
+    const QList<PendingSends::Entry> entries = PendingSends::all();
+    // Before the start's cleaning.
+    for (const PendingSends::Entry &entry : entries)
+        PendingSends::copyOf(entry);
+    // Else all memos would seem to have gone.
+    if (!coordinator->recordingList()->knowsItsRecordings())
+        return;
     struct Run {
         SendRequest request;
         Memos memos;
     };
     // Each archive, and all that goes to one account, or into one note there, as it is.
     QMap<QString, Run> runs;
-    for (const PendingSends::Entry &entry : PendingSends::all()) {
+    for (const PendingSends::Entry &entry : entries) {
+        if (SentMemo::isOnItsWay(entry))
+            continue;
         SendDestination destination;
         // Its password may be readable at the next start.
         if (!Selector::extractFromSendURLString(entry.destination, &destination))
@@ -52,9 +61,9 @@ void MemoSending::resume(
             PendingSends::remove(entry);
             continue;
         }
-        const auto item = make<SentMemo>(coordinator, memo, entry);
+        const auto item = make<SentMemo>(coordinator, memo, entry, isLastAttempt);
         if (entry.hasArrived) {
-            Selector::sendQueue()->async([item] { item->didSend(true); });
+            Selector::sendQueue()->async([item] { item->didSend(true, {}); });
             continue;
         }
         Run &run = runs[entry.isInArchive ? entry.copyName : account->identifier() + u'\n' + entry.note];

@@ -15,8 +15,9 @@ struct Entry {
     /// What is sent: a copy of the memo's file, or the archive.
     QString copyName = {};
     bool isInArchive = false;
-    /// What of the memo is in the archive.
+    /// What of the memo is in the archive, and the number of the file that was packed.
     QByteArray state = {};
+    qint64 fileNumber = 0;
     /// All of it is there, and only the mark may be missing.
     bool hasArrived = false;
     /// The identifier of the note that it belongs to, in an account that has notes.
@@ -30,6 +31,7 @@ QList<Entry> all();
 
 /// Lets what was sent last outlive its transfer, until the next cleaning.
 void keepCopy(const QString &copyName);
-/// What an earlier run has sent, if it is still here. This start's cleaning leaves it alone.
+/// What an earlier run has sent, if it is still here. This start's cleaning leaves alone what was asked for
+/// before.
 Url copyOf(const Entry &entry);
 } // namespace PendingSends

@@ -1,6 +1,8 @@
 #include "Sonvera/Sending/SentMemo.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/PortableName.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
@@ -8,15 +10,39 @@
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/MemoResources.h"
 
 #include <QCryptographicHash>
 #include <QRegularExpression>
 
 namespace {
-QVariant numberOf(const Url &file) {
-    return FileManager::defaultManager().attributesOfItem(file.path()).value(FileAttribute::fileNumber);
+/// 0 when it can't be told.
+qint64 numberOf(const Url &file) {
+    return FileManager::defaultManager()
+        .attributesOfItem(file.path())
+        .value(FileAttribute::fileNumber)
+        .toLongLong();
+}
+
+/// Memos and their destinations.
+NamesAtWork &onTheirWay() {
+    static auto &names = *new NamesAtWork;
+    return names;
+}
+
+QString nameOf(const PendingSends::Entry &entry) {
+    return entry.memo + u'\n' + entry.destination;
+}
+
+/// Another start can send it.
+bool mayPass(const Error &error) {
+    return isUnreachedAccountServer(error) ||
+           // The passwords are locked.
+           error.is(CocoaErrorDomain, CocoaError::FileReadNoPermission);
 }
 
 /// Memos of one title are told apart by their files, as "Talk 2.m4a": the server may have another of them.
@@ -44,12 +70,11 @@ public:
     QList<Url> extras;
     /// Where there is no room for a copy, the memo's own file is sent, which nobody writes meanwhile.
     MemoFileLock::Hold hold;
-    QVariant numberOfSource;
+    qint64 numberOfSource = 0;
 };
 
 /// Saves change a file in place, and an upload may take hours: what is sent is a copy.
 Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error *error) {
-    recording->commitSynchronously(true);
     auto hold = recording->fileLock()->take(error);
     if (!hold)
         return {};
@@ -78,12 +103,25 @@ Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error
 } // namespace
 
 void SentMemo::init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
-    const PendingSends::Entry &resumed) {
+    const PendingSends::Entry &resumed, bool isLastAttempt) {
     m_coordinator = coordinator;
     m_recording = recording;
     m_pending = resumed;
     m_isResumed = !resumed.memo.isEmpty();
+    m_isLastAttempt = isLastAttempt;
     m_sentState = resumed.state;
+    if (m_isResumed)
+        setOnItsWay();
+}
+
+bool SentMemo::isOnItsWay(const PendingSends::Entry &entry) {
+    return onTheirWay().contains(nameOf(entry));
+}
+
+void SentMemo::setOnItsWay() {
+    onTheirWay().begin(nameOf(m_pending));
+    m_way = std::shared_ptr<const void>(
+        nullptr, [name = nameOf(m_pending)](const void *) { onTheirWay().end(name); });
 }
 
 QByteArray SentMemo::state() const {
@@ -114,7 +152,10 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     m_sentState = state();
     const auto files = std::make_shared<TemporaryFiles>();
     const QString title = m_recording->title();
-    files->extras = m_recording->URLsForResourcesIncludingRecording(false);
+    m_missing = {};
+    if (!m_recording->commitSynchronously(true))
+        m_missing = Error::cocoa(CocoaError::FileWriteUnknown);
+    files->extras = temporaryResourcesOf(*m_recording, &m_missing);
     const Url file = fileToSend(m_recording, *files, error);
     if (!file)
         return {};
@@ -156,6 +197,8 @@ void SentMemo::didQueue(const QString &destination, const QString &archive) {
     if (!m_isResumed)
         m_pending.destination = destination;
     m_pending.memo = m_recording->uid();
+    if (!m_way)
+        setOnItsWay();
     m_pending.isInArchive = !archive.isEmpty();
     if (m_pending.isInArchive)
         m_pending.copyName = archive;
@@ -165,6 +208,8 @@ void SentMemo::didQueue(const QString &destination, const QString &archive) {
 void SentMemo::willSend(const QString &name) {
     m_pending.name = name;
     m_pending.state = m_sentState;
+    if (m_fileNumber)
+        m_pending.fileNumber = m_fileNumber;
     note();
 }
 
@@ -178,7 +223,7 @@ void SentMemo::willJoinNote(const QString &identifier) {
     note();
 }
 
-void SentMemo::mark() {
+void SentMemo::mark(const std::shared_ptr<const void> &way) {
     // Its file is another one with the mark, which the next start wouldn't find on the server.
     m_pending.hasArrived = true;
     note();
@@ -186,23 +231,41 @@ void SentMemo::mark() {
     if (m_recording->isReminderActive())
         m_recording->setReminderActive(false);
     m_recording->commit();
-    MemoWork::fileOperationQueue()->async([recording = m_recording, pending = m_pending] {
+    MemoWork::fileOperationQueue()->async([recording = m_recording, pending = m_pending, way] {
         if (!recording->database() || recording->commitRow())
             PendingSends::remove(pending);
     });
 }
 
-void SentMemo::didSend(bool hasArrived) {
-    m_soundChange.end();
+bool SentMemo::hasNewSound() const {
+    // The next start only has to mark what has arrived, by which its file becomes another one.
+    if (m_pending.hasArrived)
+        return false;
     // Takes and cuts end in a new file. So may a change of the title.
-    const bool hasNewSound =
-        hasArrived && *m_hasNewSound && numberOf(m_recording->currentURL()) != m_fileNumber;
-    const bool isAsSent = hasArrived && !hasNewSound && !m_recording->isDeleted() &&
+    const qint64 number = numberOf(m_recording->currentURL());
+    return m_fileNumber ? *m_hasNewSound && number != m_fileNumber
+                        // An earlier run has packed it.
+                        : number != m_pending.fileNumber;
+}
+
+bool SentMemo::comesAgain(const Error &error) const {
+    return m_isResumed && !m_isLastAttempt && isUnreachedAccountServer(error);
+}
+
+void SentMemo::didSend(bool hasArrived, const Error &error) {
+    m_soundChange.end();
+    const auto way = std::exchange(m_way, nullptr);
+    const bool isAsSent = hasArrived && !hasNewSound() && !m_recording->isDeleted() &&
                           !m_recording->containsSourceFileDescriptions() && state() == m_sentState;
+    if (isAsSent && !m_missing)
+        return mark(way);
     if (isAsSent)
-        return mark();
-    // What the program's end cuts off, the next start goes on with.
-    const bool isCutOff = !hasArrived && AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
-    if (!isCutOff)
+        UserAlert::ofFailure(format(localizedText(u"Send-NotWhole"_s), m_recording->title()), m_missing)
+            .present();
+    // What the program's end cuts off, the next start goes on with, and with what had to wait at this one.
+    const bool isCutOff = AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
+    if (!hasArrived && (isCutOff || (m_isResumed && mayPass(error))))
+        PendingSends::keepCopy(m_pending.copyName);
+    else
         PendingSends::remove(m_pending);
 }

@@ -9,7 +9,9 @@
 class SentMemo : public SendItem {
 public:
     void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
-        const PendingSends::Entry &resumed = {});
+        const PendingSends::Entry &resumed = {}, bool isLastAttempt = true);
+    /// Whether this run of the program is at it.
+    static bool isOnItsWay(const PendingSends::Entry &entry);
 
     const Recording::Pointer &recording() const { return m_recording; }
     QString name() const override { return m_recording->title(); }
@@ -20,21 +22,28 @@ public:
     void willSend(const QString &name) override;
     void willJoinNote(const QString &identifier) override;
     bool isResumed() const override { return m_isResumed; }
-    void didSend(bool hasArrived) override;
+    void didSend(bool hasArrived, const Error &error) override;
+    bool comesAgain(const Error &error) const override;
 
 private:
     /// What of the memo is sent, to tell whether that is still what it has.
     QByteArray state() const;
     /// Keeps on record how far it is.
     void note() const;
-    void mark();
+    void mark(const std::shared_ptr<const void> &way);
+    void setOnItsWay();
+    bool hasNewSound() const;
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     PendingSends::Entry m_pending;
-    bool m_isResumed = false;
+    bool m_isResumed = false, m_isLastAttempt = true;
+    /// Until it has ended.
+    std::shared_ptr<const void> m_way;
     QByteArray m_sentState;
-    QVariant m_fileNumber;
+    qint64 m_fileNumber = 0;
+    /// Why not all of the memo is among the files.
+    Error m_missing;
     /// Whether something may have been recorded or cut since.
     std::shared_ptr<std::atomic<bool>> m_hasNewSound = std::make_shared<std::atomic<bool>>(false);
     Observation m_soundChange;

@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Storage/PortableName.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
-#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/MemoResources.h"
 
 #include <QBuffer>
 
@@ -15,35 +15,43 @@ constexpr int jpegQuality = 90;
 /// Bytes of the largest file that is copied whole.
 constexpr quint64 pasteboardLimit = 29'999'999;
 
-/// A temporary file of this name; none when it can't be written.
-void addFile(QList<Url> &files, const QString &name, const QString &extension, const QByteArray &content) {
-    const Url url = KT_sharedTemporaryFileURLWithName(fittingFileName(portableFileName(name), {}, extension));
-    if (url && !content.isEmpty() && FileManager::defaultManager().writeFile(content, url.path()))
-        files.append(url);
-}
-
 } // namespace
 
-QList<Url> Recording::URLsForResourcesIncludingRecording(bool includingRecording) {
+QList<Url> temporaryResourcesOf(Recording &recording, Error *error) {
     QList<Url> files;
-    if (const Url url = currentURL(); url && includingRecording)
-        files.append(url);
-    const SVTranscription transcription = this->transcription();
+    const auto add = [&](const QString &name, const QString &extension, const QByteArray &content) {
+        if (content.isEmpty())
+            return;
+        const Url url =
+            KT_sharedTemporaryFileURLWithName(fittingFileName(portableFileName(name), {}, extension));
+        if (!url)
+            fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+        else if (FileManager::defaultManager().writeFile(content, url.path(), error))
+            files.append(url);
+    };
+    const SVTranscription transcription = recording.transcription();
     const bool hasText = !transcription.isNull() && !transcription.isEmpty();
-    const auto bookmarks = this->bookmarks();
-    const QString title = this->title();
+    const auto bookmarks = recording.bookmarks();
+    const QString title = recording.title();
     if (!bookmarks->isEmpty())
-        addFile(files, hasText ? title + u'_' : title, u"vtt"_s,
-            bookmarks->VTTStringForDuration(duration()).toUtf8());
+        add(hasText ? title + u'_' : title, u"vtt"_s,
+            bookmarks->VTTStringForDuration(recording.duration()).toUtf8());
     for (const auto &bookmark : bookmarks->bookmarks()) {
         QBuffer picture;
         picture.open(QBuffer::WriteOnly);
         if (bookmark->isImageAvailable() && bookmark->imageWithText().save(&picture, "JPEG", jpegQuality))
-            addFile(files, title + u'-' + bookmark->HTMLDescriptionIncludingMilliseconds(false), u"jpg"_s,
+            add(title + u'-' + bookmark->HTMLDescriptionIncludingMilliseconds(false), u"jpg"_s,
                 picture.data());
     }
     if (hasText)
-        addFile(files, title, u"vtt"_s, transcription.VTTString().toUtf8());
+        add(title, u"vtt"_s, transcription.VTTString().toUtf8());
+    return files;
+}
+
+QList<Url> Recording::URLsForResourcesIncludingRecording(bool includingRecording) {
+    QList<Url> files = temporaryResourcesOf(*this, nullptr);
+    if (const Url url = currentURL(); url && includingRecording)
+        files.prepend(url);
     return files;
 }
 

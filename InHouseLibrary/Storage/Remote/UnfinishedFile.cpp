@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/UnfinishedFile.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
-#include "InHouseLibrary/Storage/Transfers/WorkNotes.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Network/HttpMessage.h"
 
 #include <mutex>
@@ -29,7 +29,7 @@ UnfinishedFile::UnfinishedFile(const Url &url)
         const std::lock_guard lock(current().mutex);
         current().addresses.append(address);
     }
-    notes.write(address, {{userKey, url.user()}});
+    notes.write(address, {{userKey, url.user()}}, WorkNotes::Outlives::Program);
 }
 
 UnfinishedFile::~UnfinishedFile() {
@@ -41,7 +41,8 @@ QList<Url> UnfinishedFile::leftOn(const Url &server) {
     QList<Url> left;
     for (const QString &address : notes.keys()) {
         const Url url = Url::fromString(address);
-        if (!isSameServer(url, server) || notes.read(address).value(userKey) != server.user())
+        if (!isSameServer(url, server) ||
+            notes.read(address).value_or(QVariantMap()).value(userKey) != server.user())
             continue;
         const std::lock_guard lock(current().mutex);
         if (!current().addresses.contains(address))

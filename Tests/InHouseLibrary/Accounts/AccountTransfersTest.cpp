@@ -44,7 +44,7 @@ TEST(AccountTransfersTest, FinishesAnUploadAtTheFirstLaunchThatCanReadItsPasswor
     account->setCredentialPending();
     const QString key = Containers::library() + "/Secrets/key";
     ASSERT_TRUE(QFile::rename(key, key + 'x'));
-    resumeAccountTransfers([&] { isResumed = true; });
+    resumeAccountTransfers(false, [&] { isResumed = true; });
     bool hasFailed = false;
     accounts->loadCredentials([&](bool isDone, const Error &) { hasFailed = !isDone; });
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return hasFailed; }, 60));
@@ -52,7 +52,7 @@ TEST(AccountTransfersTest, FinishesAnUploadAtTheFirstLaunchThatCanReadItsPasswor
     EXPECT_EQ(KTNSURLSessionRestorationManager::sessionIdentifiers().size(), 1);
 
     ASSERT_TRUE(QFile::rename(key + 'x', key));
-    resumeAccountTransfers([&] { isResumed = true; });
+    resumeAccountTransfers(false, [&] { isResumed = true; });
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isResumed; }, 60));
     EXPECT_TRUE(KTNSURLSessionRestorationManager::sessionIdentifiers().isEmpty());
     const auto store = KTNSFileManagerWebDAV::defaultManager();

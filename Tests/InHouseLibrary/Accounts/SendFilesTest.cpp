@@ -42,7 +42,7 @@ public:
         return {m_title, {{url("text.vtt"), "_"}, {url("sound.m4a"), {}}}, nullptr};
     }
     QString descriptionAsHTML() override { return "<p>" + m_title.toHtmlEscaped() + "</p>"; }
-    void didSend(bool hasArrived) override { results << hasArrived; }
+    void didSend(bool hasArrived, const Error &) override { results << hasArrived; }
 
     QList<bool> results;
     inline static QStringList order;
