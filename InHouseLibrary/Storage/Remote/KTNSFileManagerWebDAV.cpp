@@ -91,6 +91,7 @@ KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::finish(
     answer.data = transfer->getSynchronousData();
     answer.status = transfer->response().status;
     answer.url = transfer->response().url;
+    answer.wasSentTwice = transfer->response().wasSentTwice;
     answer.error = errorOf(*transfer);
     if (answer.error)
         logger()->error("Method %@ on %@ FAIL: %@", request.method, address,

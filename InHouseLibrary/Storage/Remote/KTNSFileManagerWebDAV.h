@@ -50,6 +50,8 @@ private:
         /// Where it came from, after redirects.
         Url url;
         QByteArray data;
+        /// As HttpResponse has it.
+        bool wasSentTwice = false;
         /// Empty for a wanted status only.
         Error error;
     };
@@ -76,7 +78,9 @@ private:
     /// Whether a new file may be put where the lock was asked for.
     bool isFreeFor(const Lock &lock, const Url &url, Error *error, const Progress &progress);
     /// Whether only the answer to an upload got lost.
-    bool isWhole(const Answer &answer, const Url &url, const Lock &lock, qint64 size);
+    bool hasArrived(const Answer &answer, const Url &url, const Lock &lock, const MappedFile &sent);
+    /// Learns whether the server lets itself be kept from replacing a file, with one that has just arrived.
+    void tryCare(HttpRequest upload, const Url &contentsFromURL, const Progress &progress);
     /// What the server has there now.
     QVariantMap lookAndUnlock(const Url &url, const Lock &lock, Error *error, const Progress &progress);
     Answer put(const HttpRequest &request, const Url &contentsFromURL, const Progress &progress);

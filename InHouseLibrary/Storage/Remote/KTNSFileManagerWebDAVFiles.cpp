@@ -20,10 +20,25 @@ KnownPlaces &locklessServers() {
     return servers;
 }
 
-/// Those whose lock on a new file makes nothing but a name.
-KnownPlaces &nameKeepingServers() {
+/// Those that have shown that they put nothing in the place of a file if they are asked so.
+KnownPlaces &carefulServers() {
     static KnownPlaces servers(KnownPlaces::Kind::Servers);
     return servers;
+}
+
+KnownPlaces &triedServers() {
+    static KnownPlaces servers(KnownPlaces::Kind::Servers);
+    return servers;
+}
+
+/// Goes so fast that nobody else comes between: others wait longer for a lock, which servers write to their
+/// disks.
+constexpr qint64 largestUnlocked = 256 << 10;
+
+void demandFreePlace(HttpRequest &upload) {
+    upload.headers.set(u"If-None-Match"_s, u"*"_s);
+    // Some heed only this.
+    upload.headers.set(u"Overwrite"_s, u"F"_s);
 }
 } // namespace
 
@@ -62,21 +77,18 @@ bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
 bool KTNSFileManagerWebDAV::isFreeFor(
     const Lock &lock, const Url &url, Error *error, const Progress &progress) {
     // Whoever makes a file for the lock says so, unless something was there.
-    if (lock.hasMadeFile || (!lock.token.isNull() && nameKeepingServers().contains(url)))
-        return true;
-    if (isFree(url, error, progress))
+    if (lock.hasMadeFile || carefulServers().contains(url) || isFree(url, error, progress))
         return true;
     const bool isListed =
         !lock.token.isNull() && error->is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
     const QVariantMap attributes = isListed ? doAttributesOfItem(url, nullptr, progress) : QVariantMap();
+    // Others make nothing but a name.
     const bool isNameOnly = !attributes.isEmpty() && !FileAttribute::isFolder(attributes) &&
                             !attributes.contains(FileAttribute::size) &&
                             !attributes.contains(FileAttribute::modificationDate);
-    if (!isNameOnly)
-        return false;
-    nameKeepingServers().add(url);
-    *error = {};
-    return true;
+    if (isNameOnly)
+        *error = {};
+    return isNameOnly;
 }
 
 KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::put(
@@ -94,15 +106,30 @@ KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::put(
         makeTransfer(request, contentsFromURL, record ? &*record : nullptr, step.progress), {200, 201, 204});
 }
 
-bool KTNSFileManagerWebDAV::isWhole(const Answer &answer, const Url &url, const Lock &lock, qint64 size) {
-    const bool isLost = answer.error.is(UrlErrorDomain, UrlError::NetworkConnectionLost) ||
-                        answer.error.is(UrlErrorDomain, UrlError::TimedOut);
-    // Without a lock, it may be another's; and the lock may have made an empty one.
-    if (!isLost || answer.status != 0 || lock.token.isNull() || size == 0)
+bool KTNSFileManagerWebDAV::hasArrived(
+    const Answer &answer, const Url &url, const Lock &lock, const MappedFile &sent) {
+    const bool isLost =
+        answer.status == 0 && (answer.error.is(UrlErrorDomain, UrlError::NetworkConnectionLost) ||
+                                  answer.error.is(UrlErrorDomain, UrlError::TimedOut));
+    // A lock may have made an empty one.
+    if ((!isLost && !answer.wasSentTwice) || sent.size() == 0)
         return false;
-    const QVariant present =
-        doAttributesOfItem(url, nullptr, std::make_shared<KTNSProgress>()).value(FileAttribute::size);
-    return present.isValid() && present.toLongLong() == size;
+    const auto progress = std::make_shared<KTNSProgress>();
+    const QVariant size = doAttributesOfItem(url, nullptr, progress).value(FileAttribute::size);
+    if (!size.isValid() || size.toLongLong() != sent.size())
+        return false;
+    // Without a lock, it may be another's.
+    return !lock.token.isNull() || doContents(url, nullptr, nullptr, progress).view() == sent.view();
+}
+
+void KTNSFileManagerWebDAV::tryCare(
+    HttpRequest upload, const Url &contentsFromURL, const Progress &progress) {
+    triedServers().add(upload.url);
+    // Where it's done, the same file is there again.
+    demandFreePlace(upload);
+    const OperationStep step(progress, OperationStep::Display::Hidden);
+    if (finish(makeTransfer(upload, contentsFromURL, nullptr, step.progress), {412}).status == 412)
+        carefulServers().add(upload.url);
 }
 
 QVariantMap KTNSFileManagerWebDAV::lookAndUnlock(
@@ -127,7 +154,10 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
     logger()->info("-------- Create file at %@ --------", KT_absoluteStringWithoutCredentials(url));
     const Claim claim(url, progress);
     const bool replaces = attributes.contains(KTNSFileVersion);
-    const Lock lock = this->lock(url, progress);
+    const qint64 size =
+        contentsFromURL ? static_cast<qint64>(KT_sizeOfItemAtURL(contentsFromURL)) : contents.size();
+    const bool needsLock = replaces || size > largestUnlocked || !carefulServers().contains(url);
+    const Lock lock = needsLock ? this->lock(url, progress) : Lock();
     if (!replaces && !isFreeFor(lock, url, error, progress)) {
         unlock(url, lock);
         logger()->errorWithError(*error);
@@ -135,16 +165,19 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
     }
     HttpRequest request = {
         .url = url, .method = u"PUT"_s, .body = contents, .timeoutSeconds = storingTimeout};
-    request.headers.set(u"Overwrite"_s, u"T"_s);
+    // What the lock has made would be in the way.
+    if (!replaces && !lock.hasMadeFile)
+        demandFreePlace(request);
+    else
+        request.headers.set(u"Overwrite"_s, u"T"_s);
     // The second list is always true: no upload fails for a lock that has run out.
     if (!lock.token.isNull())
         request.headers.set(u"If"_s, u'(' + lock.token + u")(Not <DAV:no-lock>)"_s);
-    // What the lock has made would be in the way.
-    if (!replaces && !lock.hasMadeFile)
-        request.headers.set(u"If-None-Match"_s, u"*"_s);
-    const qint64 size = contentsFromURL ? qint64(KT_sizeOfItemAtURL(contentsFromURL)) : contents.size();
     const Answer answer = put(request, contentsFromURL, progress);
-    if (answer.error && !isWhole(answer, url, lock, size)) {
+    const auto sent = [&] {
+        return contentsFromURL ? MappedFile::open(contentsFromURL.path()) : MappedFile(contents);
+    };
+    if (answer.error && !hasArrived(answer, url, lock, sent())) {
         // Without a refusal, some of the file may have come all the same.
         const bool mayHaveMadeFile = lock.hasMadeFile || (answer.status < 400 && !replaces);
         if (lock.token.isNull() || !mayHaveMadeFile || !removeMadeFile(url, lock))
@@ -153,6 +186,8 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
         fail(error, mayMeanOther ? reasonOfRefusedCreation(url, answer.error, progress) : answer.error);
         return {};
     }
+    if (!replaces && size <= largestUnlocked && !triedServers().contains(url))
+        tryCare(request, contentsFromURL, progress);
     Error unseen;
     const QVariantMap present = lookAndUnlock(url, lock, &unseen, progress);
     // The login page of a network agrees with everything, too.

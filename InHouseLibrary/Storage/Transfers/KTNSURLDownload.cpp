@@ -14,6 +14,7 @@
 
 namespace {
 constexpr double longestWaitOfMainThread = 5;
+constexpr qint64 largestUnasked = 256 << 10;
 
 /// Servers that have shown, since the program's start, that they understand "100-continue".
 KnownPlaces &continuingServers() {
@@ -219,7 +220,10 @@ void KTNSURLDownload::setupAndStartDownload() {
     HttpRequest request = this->request();
     if (!bodyFile.isEmpty()) {
         options.body = {{.file = bodyFile}};
-        if (serverUnderstandsContinue(request))
+        // A small file is there before the server's answer to the question would be.
+        if (FileManager::defaultManager().attributesOfItem(bodyFile).value(FileAttribute::size).toLongLong() >
+                largestUnasked &&
+            serverUnderstandsContinue(request))
             request.headers.set(u"Expect"_s, u"100-continue"_s);
     }
     {

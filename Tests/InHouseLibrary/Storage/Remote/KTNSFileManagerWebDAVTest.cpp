@@ -64,8 +64,10 @@ TEST(KTNSFileManagerWebDAVTest, ReadsAndChangesNamesAsTheyLieOnTheServersDisk) {
 /// knows what was put there.
 class PeculiarServer {
 public:
-    explicit PeculiarServer(const QHash<QByteArray, QByteArray> &answers)
+    /// A careful one replaces nothing unasked.
+    explicit PeculiarServer(const QHash<QByteArray, QByteArray> &answers, bool isCareful = false)
         : m_answers(answers)
+        , m_isCareful(isCareful)
         , m_server([this](ServerConnection &client) { serve(client); }) {}
 
     Url url(const QString &path) const { return Url::fromString(m_server.address + path); }
@@ -88,15 +90,17 @@ private:
                            : head.mid(length + 16, head.indexOf('\r', length) - length - 16).toLongLong());
             const QByteArray method = head.left(head.indexOf(' '));
             QByteArray answer = m_answers.value(method, "404 Not Found");
-            if (method == "PUT")
-                m_hasFile = answer.startsWith('2');
-            else if (method == "PROPFIND" && m_hasFile && !m_answers.contains(method))
+            const QByteArray path = head.split(' ').value(1);
+            const std::lock_guard lock(m_mutex);
+            const bool isThere = m_files.contains(path);
+            if (method == "PUT" && isThere && m_isCareful && head.contains("If-None-Match: *"))
+                answer = "412 Precondition Failed";
+            else if (method == "PUT" && answer.startsWith('2'))
+                m_files.insert(path);
+            else if (method == "PROPFIND" && isThere && !m_answers.contains(method))
                 answer = "207 Multi-Status\n<multistatus xmlns='DAV:'><response><href>/a</href></response>"
                          "</multistatus>";
-            {
-                const std::lock_guard lock(m_mutex);
-                m_requests.append(head + body);
-            }
+            m_requests.append(head + body);
             const QByteArray status = answer.split('\n').first(), text = answer.mid(status.size());
             client.write("HTTP/1.1 " + status + "\r\nContent-Length: " + QByteArray::number(text.size()) +
                          "\r\n\r\n" + text);
@@ -104,9 +108,11 @@ private:
     }
 
     const QHash<QByteArray, QByteArray> m_answers;
-    std::atomic<bool> m_hasFile = false;
+    const bool m_isCareful;
     std::mutex m_mutex;
+    // Guarded by the mutex.
     QByteArrayList m_requests;
+    QSet<QByteArray> m_files;
     ScriptedServer m_server;
 };
 const QByteArray lockAnswer =
@@ -202,6 +208,28 @@ TEST(KTNSFileManagerWebDAVTest, LeavesNeitherLocksNorEmptyFiles) {
         EXPECT_TRUE(std::ranges::any_of(requests, [&](const QByteArray &request) {
             return std::ranges::all_of(lines, [&](auto &line) { return request.contains(line.trimmed()); });
         })) << c.tidying.toStdString();
+    }
+}
+
+TEST(KTNSFileManagerWebDAVTest, LocksNothingForSmallFilesWhereNothingIsReplacedUnasked) {
+    for (const bool isCareful : {true, false}) {
+        PeculiarServer server({{"LOCK", "201 Created" + lockAnswer}, {"PUT", "201 Created"}}, isCareful);
+        const auto methodsFor = [&](const char *path) {
+            server.requests();
+            EXPECT_TRUE(exactManager()->createFileAtURL(server.url(path), MappedFile("memo")));
+            QByteArrayList methods;
+            for (const QByteArray &request : server.requests())
+                methods << request.left(request.indexOf(' '));
+            std::ranges::sort(methods);
+            return methods.join(' ');
+        };
+        EXPECT_EQ(methodsFor("/first"), "LOCK PROPFIND PUT PUT UNLOCK");
+        EXPECT_EQ(methodsFor("/second"), isCareful ? "PROPFIND PUT" : "LOCK PROPFIND PUT UNLOCK");
+        if (!isCareful)
+            continue;
+        Error error;
+        EXPECT_FALSE(exactManager()->createFileAtURL(server.url("/second"), MappedFile("x"), {}, &error));
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
     }
 }
 
