@@ -58,6 +58,12 @@ std::optional<Likeness> likenessOf(KTNSFileManager &store, const Url &url, const
     return !isAlike ? Likeness::Other : there.size() == here.size() ? Likeness::Same : Likeness::Beginning;
 }
 
+/// Where files have identifiers, only the folder's list knows the name's.
+Url addressOf(KTNSFileManager &store, const Url &url, Error *error) {
+    return store.areFileNamesGloballyUnique() ? store.URLForURLWithDisplayNameAsLastComponent(url, error)
+                                              : url;
+}
+
 /// Gives a note up when the user has given up all that belongs into it.
 class NoteCancelling : public KTNSProgressListeningDelegate {
 public:
@@ -306,11 +312,8 @@ std::optional<bool> SendRun::lookFor(
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
     for (qsizetype i = 0; store && i < names.size(); ++i) {
-        // Where files have identifiers, only the folder's list knows the name's.
         Error problem;
-        const Url url = store->areFileNamesGloballyUnique()
-                            ? store->URLForURLWithDisplayNameAsLastComponent(urlFor(names[i]), &problem)
-                            : urlFor(names[i]);
+        const Url url = addressOf(*store, urlFor(names[i]), &problem);
         if (problem.isNoSuchFile())
             problem = {};
         const bool exists = url && store->fileExistsAtURL(url, &problem);
@@ -341,6 +344,11 @@ bool SendRun::sendFile(Step step, Error *error) {
     KTAKAnalyticsHelper::logEvent(u"Share/File sent"_s, u"Destination"_s,
         m_account->accountType() ? m_account->accountType()->identifier() : u""_s);
     while (!sendOnce(step, error)) {
+        if (wasThere(step, *error)) {
+            step.itemProgress->ignoreFailedSubprogress(step.progress);
+            *error = {};
+            return true;
+        }
         if (!step.progress->isStopped())
             step.progress->setProgressFailedWithError(*error);
         if (!mayTryAgain(*error, step.itemProgress))
@@ -349,6 +357,17 @@ bool SendRun::sendFile(Step step, Error *error) {
         step.progress = newStep(step.name, step.itemProgress, KT_sizeOfItemAtURL(step.file));
     }
     return true;
+}
+
+bool SendRun::wasThere(const Step &step, const Error &refusal) const {
+    const auto type = m_account->accountType();
+    const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
+    if (!store || m_note || !refusal.is(CocoaErrorDomain, CocoaError::FileWriteFileExists))
+        return false;
+    const Url url = addressOf(*store, urlFor(step.name), nullptr);
+    const QVariant size = url ? store->attributesOfItemAtURL(url).value(FileAttribute::size) : QVariant();
+    return size.isValid() && size.toULongLong() == KT_sizeOfItemAtURL(step.file) &&
+           likenessOf(*store, url, step.file, nullptr) == Likeness::Same;
 }
 
 bool SendRun::sendOnce(const Step &step, Error *error) {

@@ -57,6 +57,9 @@ private:
     std::optional<bool> lookFor(const QStringList &names, const QList<SendItem::File> &files,
         QList<bool> *areThere, Error *error) const;
     bool sendFile(Step step, Error *error);
+    /// Whether the server refuses the file because it has it already, byte for byte: an earlier try had
+    /// arrived, and only the answer hadn't.
+    bool wasThere(const Step &step, const Error &refusal) const;
     bool sendOnce(const Step &step, Error *error);
     bool sendFrom(const Url &place, const Step &step, KTNSFileManager &store, Error *error);
 

@@ -203,6 +203,13 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     told->choose(told->actions().first());
     settle();
     EXPECT_FALSE(screen->presentedViewController());
+
+    // What an earlier run has brought there isn't refused.
+    const auto again = make<Memo>("Talk", "one");
+    const auto second = Selector::send({.account = account(), .items = {again}}, screen);
+    ASSERT_TRUE(wait(second));
+    EXPECT_TRUE(second[0]->isComplete());
+    EXPECT_EQ(again->results, QList{true});
 }
 
 TEST_F(SendFilesTest, LeavesOutWhatIsCancelled) {
