@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/PlacingStore.h"
 
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "InHouseLibrary/Storage/Remote/UnfinishedFile.h"
@@ -110,8 +111,11 @@ bool PlacingStore::sendToPlace(
     return fail(error, reason);
 }
 
-Url PlacingStore::placeFile(
-    const Url &url, bool replaces, qint64 size, const Sender &send, Error *error, const Progress &progress) {
+Url PlacingStore::placeFile(const Url &givenUrl, bool replaces, qint64 size, const Sender &send, Error *error,
+    const Progress &progress) {
+    Url url = givenUrl;
+    // So much of it is there, then.
+    KT_setTemporaryResourceValuesFromAttributes(url, {{FileAttribute::size, size}});
     const Claim claim(url, progress);
     for (const Url &left : UnfinishedFile::leftOn(url))
         removeUnfinished(left);

@@ -133,6 +133,13 @@ TEST(KTNSFileManagerWebDAVTest, TouchesNothingWhenItCantSeeWhatIsThere) {
     EXPECT_TRUE(server.requests("PUT").isEmpty());
 }
 
+TEST(KTNSFileManagerWebDAVTest, TakesNoFileForSentThatIsntThere) {
+    PeculiarServer server({{"PUT", "201 Created"}, {"PROPFIND", "404 Not Found"}});
+    Error error;
+    EXPECT_FALSE(exactManager()->createFileAtURL(server.url("/a"), MappedFile("x"), {}, &error));
+    EXPECT_TRUE(error.isNoSuchFile());
+}
+
 TEST(KTNSFileManagerWebDAVTest, TakesNoLoginPageForTheServer) {
     const QByteArray page = "200 OK\n<html><body>Welcome</body></html>";
     PeculiarServer server({{"PROPFIND", page}, {"LOCK", page}, {"PUT", page}, {"DELETE", page}});

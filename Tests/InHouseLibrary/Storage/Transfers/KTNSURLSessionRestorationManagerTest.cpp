@@ -114,6 +114,46 @@ TEST(KTNSURLSessionRestorationManagerTest, FinishesTransfersOfAKilledProgramOnce
     EXPECT_TRUE(TransferJournal::identifiers().isEmpty());
 }
 
+TEST(KTNSURLSessionRestorationManagerTest, ReplacesNothingThatHasComeSinceTheProgramsEnd) {
+    WebDavServer server;
+    FileManager &files = FileManager::defaultManager();
+    Manager::setAccountList([&] {
+        return QList<TransferAccount>{
+            {"WebDAV", "", server.http, Url::fromString("http://" + server.http + "/")}};
+    });
+    const struct {
+        QString name, header, condition;
+        bool isTaken;
+    } cases[] = {
+        {"locked once", "If", "(<opaquelocktoken:gone>)(Not <DAV:no-lock>)", true},
+        {"free", "If-None-Match", "*", false},
+        {"taken", "If-None-Match", "*", true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name.toStdString());
+        const Url local = Manager::temporaryURLForItemAtURL(Url::fromFilePath("/memo", false));
+        ASSERT_TRUE(files.writeFile("ours", local.path()));
+        const QString path = server.folder() + "/open/" + c.name;
+        if (c.isTaken)
+            ASSERT_TRUE(files.writeFile("another's", path));
+        const Url remote = Url::fromString("http://" + server.http + "/open/").appendingPathComponent(c.name);
+        const QString identifier =
+            Manager::sessionIdentifierForTransfer({KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+                BackgroundTransfer::Upload, local, Url(), remote, ""});
+        Manager::sessionWillStartWithIdentifier(identifier);
+        HttpHeaders headers;
+        headers.set(c.header, c.condition);
+        TransferJournal::add(identifier,
+            {.method = "PUT", .address = remote.toString(), .headers = headers, .bodyFile = local});
+        bool hasEnded = false;
+        const auto manager =
+            Manager::restorationManagerWithSessionIdentifier(identifier, [&] { hasEnded = true; });
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 60));
+        EXPECT_EQ(manager->progress()->isComplete(), !c.isTaken);
+        EXPECT_EQ(files.contentsOfFile(path), c.isTaken ? "another's" : "ours");
+    }
+}
+
 TEST(KTNSURLSessionRestorationManagerTest, ForgetsTransfersThatEndWithTheirFirstFailure) {
     const HttpRequest request = {.url = Url::fromString("http://127.0.0.1:1/")};
     // The caller's operation may be cancelled before it comes to the transfer.
