@@ -758,17 +758,25 @@ void FileManager::removeUnfinishedItems() {
     }
 }
 
-bool setAside(const QString &path, Error *error) {
+bool setAside(const QString &path, Error *error, const QStringList &endings) {
     const QString file = textOf(behindLinks(systemPath(path)));
-    const QString name = file + u".damaged"_s;
+    const QString first = file + u".damaged"_s;
+    QString name = first;
     Error problem;
     bool isMoved = FileManager::defaultManager().moveItem(file, name, &problem);
     for (int number = 2; !isMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
          ++number) {
         problem = {};
-        isMoved = FileManager::defaultManager().moveItem(file, name + QString::number(number), &problem);
+        name = first + QString::number(number);
+        isMoved = FileManager::defaultManager().moveItem(file, name, &problem);
     }
-    return isMoved || fail(error, problem);
+    for (const QString &ending : isMoved ? endings : QStringList()) {
+        Error left;
+        if (!FileManager::defaultManager().moveItem(file + ending, name + ending, &left) &&
+            !left.isNoSuchFile())
+            problem = left;
+    }
+    return !problem || fail(error, problem);
 }
 
 QString fittingFileName(const QString &name) {

@@ -120,8 +120,8 @@ private:
 };
 
 /// Gives a damaged file a free name beside its own, which ends in ".damaged", so that a new one can take its
-/// place and nothing is lost.
-bool setAside(const QString &path, Error *error = nullptr);
+/// place and nothing is lost. What stands beside it under its name and one of the endings goes along.
+bool setAside(const QString &path, Error *error = nullptr, const QStringList &endings = {});
 
 /// The name `base` `suffix` "." `extension`, its base cut at a character so that it fits a name's 255 bytes.
 /// A "/" in the base becomes "_".

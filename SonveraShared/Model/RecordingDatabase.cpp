@@ -37,13 +37,19 @@ constexpr const char *setVersion = "DELETE FROM version; INSERT INTO version (ve
 /// that other versions of the program know nothing of stand beside theirs.
 constexpr const char *createNotes =
     "CREATE TABLE IF NOT EXISTS filesBehind ( 'pk' INTEGER PRIMARY KEY, "
-    "'isFileBehind' INTEGER, 'isNameBehind' INTEGER );"
+    "'isFileBehind' INTEGER, 'isNameBehind' INTEGER, 'memo' CHAR(80) );"
     "CREATE TABLE IF NOT EXISTS transcriptsBehind ( 'pk' INTEGER PRIMARY KEY, "
-    "'transcription' VARCHAR, 'edits' BLOB );"
+    "'transcription' VARCHAR, 'edits' BLOB, 'memo' CHAR(80) );"
     "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
     "CHAR(80), 'usesTrash' INTEGER );"
     "CREATE TABLE IF NOT EXISTS files ( 'pk' INTEGER PRIMARY KEY, 'number' INTEGER, "
-    "'fingerprint' INTEGER );";
+    "'fingerprint' INTEGER, 'memo' CHAR(80) );";
+constexpr const char *tablesOfNotes[] = {"filesBehind", "transcriptsBehind", "files"};
+/// Other versions delete a memo without its notes, and the next one gets its row's number.
+constexpr const char *bindNotes =
+    "DELETE FROM %1 WHERE NOT EXISTS (SELECT * FROM recordings r WHERE r.pk=%1.pk AND "
+    "r.uid=ifnull(%1.memo,r.uid));"
+    "UPDATE %1 SET memo=(SELECT uid FROM recordings r WHERE r.pk=%1.pk) WHERE memo IS NULL;";
 /// Memos of the oldest versions have no uid, also after later ones have upgraded their database.
 constexpr const char *fillUids =
     "UPDATE recordings SET uid=CASE WHEN ifnull(fileName,'')<>'' THEN fileName ELSE "
@@ -277,7 +283,7 @@ struct RecordingDatabase::Connection {
         if (result != SQLITE_DONE || former.isEmpty())
             return result;
         if (version > 110)
-            return execute(fillUids);
+            return finishTables();
         QStringList kept = columnsOf("recordings");
         kept.removeIf([&](const QString &name) { return !former.contains(name, Qt::CaseInsensitive); });
         const QString names = kept.join(u',');
@@ -285,7 +291,20 @@ struct RecordingDatabase::Connection {
                          "DROP TABLE formerRecordings;"_s.arg(names)
                              .toUtf8()
                              .constData());
-        return result == SQLITE_DONE ? execute(fillUids) : result;
+        return result == SQLITE_DONE ? finishTables() : result;
+    }
+
+    int finishTables() {
+        int result = execute(fillUids);
+        for (const char *table : tablesOfNotes) {
+            const QString name = QString::fromLatin1(table);
+            if (result == SQLITE_DONE && !columnsOf(table).contains(u"memo"_s))
+                result =
+                    execute(u"ALTER TABLE %1 ADD COLUMN 'memo' CHAR(80)"_s.arg(name).toUtf8().constData());
+            if (result == SQLITE_DONE)
+                result = execute(QString::fromLatin1(bindNotes).arg(name).toUtf8().constData());
+        }
+        return result;
     }
 };
 
@@ -309,13 +328,11 @@ int RecordingDatabase::connect() {
 }
 
 int RecordingDatabase::replaceDamaged() {
+    // The log may have the latest changes, and goes with the rest.
+    sqlite3_db_config(m_connection->handle(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
     m_connection.reset();
     systemLog("The memo database %@ is damaged and is set aside", m_path);
-    if (!setAside(m_path))
-        return SQLITE_CANTOPEN;
-    QFile::remove(m_path + u"-wal"_s);
-    QFile::remove(m_path + u"-shm"_s);
-    return connect();
+    return setAside(m_path, nullptr, {u"-wal"_s, u"-shm"_s}) ? connect() : SQLITE_CANTOPEN;
 }
 
 RecordingDatabase::Pointer RecordingDatabase::open(const QString &path, Error *error) {
@@ -373,8 +390,8 @@ int RecordingDatabase::Connection::insert(RecordingRow &row) {
 int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
     const int result =
         row.valuesBehind || row.isNameBehind
-            ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind) VALUES(?,?,?)", {},
-                  row.primaryKey, row.valuesBehind, row.isNameBehind)
+            ? run("INSERT OR REPLACE INTO filesBehind (pk,isFileBehind,isNameBehind,memo) VALUES(?,?,?,?)",
+                  {}, row.primaryKey, row.valuesBehind, row.isNameBehind, row.uid)
             : run("DELETE FROM filesBehind WHERE pk=?", {}, row.primaryKey);
     if (result != SQLITE_DONE)
         return result;
@@ -382,8 +399,8 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
                    row.bookmarkEdits.isEmpty() && row.movedBookmarks.isEmpty() &&
                    row.unsavedBookmarks.isNull() && !hasOwnFileDuration(row)
                ? run("DELETE FROM transcriptsBehind WHERE pk=?", {}, row.primaryKey)
-               : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits) VALUES(?,?,?)", {},
-                     row.primaryKey, row.unsavedTranscription, editsOf(row));
+               : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits,memo) VALUES(?,?,?,?)",
+                     {}, row.primaryKey, row.unsavedTranscription, editsOf(row), row.uid);
 }
 
 int RecordingDatabase::Connection::update(
@@ -404,8 +421,8 @@ int RecordingDatabase::Connection::update(
         return result;
     if (sqlite3_changes(handle()) == 0)
         return SQLITE_NOTFOUND;
-    result = run("INSERT OR REPLACE INTO files (pk,number,fingerprint) VALUES(?,?,?)", {}, row.primaryKey,
-        row.fileNumber, row.fingerprint);
+    result = run("INSERT OR REPLACE INTO files (pk,number,fingerprint,memo) VALUES(?,?,?,?)", {},
+        row.primaryKey, row.fileNumber, row.fingerprint, row.uid);
     return result == SQLITE_DONE ? noteWhatFileLacks(row) : result;
 }
 

@@ -1,6 +1,7 @@
 #include "SonveraShared/Model/RecordingDatabase.h"
 
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Url.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Support/QtPrinters.h"
@@ -183,11 +184,14 @@ TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
     QFile file(path);
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("This is a letter. ") > 0);
     file.close();
+    // It may have the latest changes.
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("a log", path + u"-wal"_s));
     const auto database = RecordingDatabase::open(path);
     ASSERT_TRUE(database);
     EXPECT_TRUE(database->rows(false).isEmpty());
     EXPECT_NE(addedRow(*database).primaryKey, 0);
-    EXPECT_THAT(QDir(folder.filePath(u"new"_s)).entryList({u"*.damaged"_s}), testing::SizeIs(1));
+    EXPECT_THAT(QDir(folder.filePath(u"new"_s)).entryList({u"*.damaged*"_s}),
+        testing::IsSupersetOf({u"recordingsdb.sql.damaged"_s, u"recordingsdb.sql.damaged-wal"_s}));
 }
 
 TEST_F(RecordingDatabaseTest, StartsAnewBesideTheLogOfADeletedOne) {
@@ -278,4 +282,23 @@ TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
     for (const auto &[text, uids] : cases)
         EXPECT_EQ(database->uidsContainingText(text, [] { return false; }), uids) << qPrintable(text);
     EXPECT_TRUE(database->uidsContainingText(u"berg"_s, [] { return true; }).isEmpty());
+}
+
+TEST_F(RecordingDatabaseTest, NotesOfADeletedMemoAreNotTheNextOnes) {
+    auto database = RecordingDatabase::open(path);
+    RecordingRow row = addedRow(*database);
+    row.unsavedTranscription = u"old words"_s;
+    row.fingerprint = 5;
+    row.valuesBehind = 1;
+    ASSERT_TRUE(database->updateRow(row, {}, {}));
+    database = nullptr;
+    // As a version does that doesn't know of them.
+    sqlite(u"DELETE FROM recordings; INSERT INTO recordings (pk,uid,title) VALUES (%1,'other','b')"_s.arg(
+        row.primaryKey));
+    const auto rows = RecordingDatabase::open(path)->rows(false);
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_EQ(rows[0].primaryKey, row.primaryKey);
+    EXPECT_EQ(rows[0].uid, u"other"_s);
+    EXPECT_TRUE(rows[0].unsavedTranscription.isNull());
+    EXPECT_EQ(rows[0].fingerprint + rows[0].valuesBehind, 0u);
 }
