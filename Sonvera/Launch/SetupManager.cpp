@@ -13,6 +13,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/SystemPath.h"
 #include "Platform/Linux/LauncherBadge.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
@@ -24,6 +25,9 @@
 #include "SonveraShared/Transcription/SVSpeechRecognizer.h"
 
 #include <QVersionNumber>
+
+#include <algorithm>
+#include <cerrno>
 
 class SetupManager::Badge : public NotificationManagerBadgeDelegate {
 public:
@@ -40,18 +44,16 @@ private:
 namespace {
 /// What SQLite hasn't written into the database yet goes first: without it the database would be an older
 /// one.
-void moveDatabase(const Url &from, const Url &to) {
+bool moveDatabase(const Url &from, const Url &to, Error *error) {
     auto &files = FileManager::defaultManager();
-    if (!from || !files.fileExists(from.path()) || files.fileExists(to.path()))
-        return;
-    for (const QString &suffix : {u"-wal"_s, u"-journal"_s, QString()}) {
-        Error error;
-        if (files.fileExists(from.path() + suffix) &&
-            !files.moveItem(from.path() + suffix, to.path() + suffix, &error)) {
-            MemoWork::memosLogger()->errorWithError(error);
-            return;
-        }
-    }
+    const auto hasNone = [](const QString &path) { return !isThere(systemPath(path)) && errno == ENOENT; };
+    if (!from || hasNone(from.path()) || files.fileExists(to.path()))
+        return true;
+    return files.createFolder(to.deletingLastPathComponent().path(), true, {}, error) &&
+           std::ranges::all_of(QStringList{u"-wal"_s, u"-journal"_s, QString()}, [&](const QString &suffix) {
+               const QString place = from.path() + suffix;
+               return hasNone(place) || files.moveItem(place, to.path() + suffix, error);
+           });
 }
 
 /// Only where the library's settings name a server, usage is reported.
@@ -104,9 +106,11 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
     RecordingList::listOperationQueue()->async([self = sharedFrom(this), list, completion] {
         Error error;
         if (list->databasePath().isNull()) {
-            self->prepareFolders();
-            list->setDatabasePath(GroupContainerManager::databaseURL().path(), &error);
-            self->upgrade(list);
+            // An empty one in its place would keep the old one away for good.
+            if (self->prepareFolders(&error)) {
+                list->setDatabasePath(GroupContainerManager::databaseURL().path(), &error);
+                self->upgrade(list);
+            }
         } else {
             list->openDatabase(&error);
         }
@@ -119,24 +123,27 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
     });
 }
 
-void SetupManager::prepareFolders() {
-    Error error;
+bool SetupManager::prepareFolders(Error *error) {
+    Error problem;
     if (!FileManager::defaultManager().createFolder(
-            MemoFolders::localReferenceURL().path(), true, {}, &error))
-        MemoWork::memosLogger()->errorWithError(error);
+            MemoFolders::localReferenceURL().path(), true, {}, &problem))
+        MemoWork::memosLogger()->errorWithError(problem);
     const Url database = GroupContainerManager::databaseURL();
     if (!UserDefaults::isDBsLocationsWereUpdated()) {
-        moveDatabase(Url::fromFilePath(Containers::documents(), true)
-                         .appendingPathComponent(database.lastPathComponent()),
-            database);
+        if (!moveDatabase(Url::fromFilePath(Containers::documents(), true)
+                              .appendingPathComponent(database.lastPathComponent()),
+                database, error))
+            return false;
         UserDefaults::setDBsLocationsWereUpdated(true);
     }
     if (!UserDefaults::isDBsLocationsWereUpdated2()) {
-        moveDatabase(GroupContainerManager::groupContainerDatabaseURL(), database);
+        if (!moveDatabase(GroupContainerManager::groupContainerDatabaseURL(), database, error))
+            return false;
         UserDefaults::setDBsLocationsWereUpdated2(true);
     }
     // What plays is shared with the watch alone. Of another sharing, nothing is to be left.
     KTNSSharedObjectSyncLocal::removeFilesOfGroup(GroupContainerManager::groupIdentifier());
+    return true;
 }
 
 void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {

@@ -24,8 +24,9 @@ public:
 
 private:
     class Badge;
-    /// Steps that are taken once, however often the program starts. Not for the main thread.
-    void prepareFolders();
+    /// Steps that are taken once, however often the program starts; false when one has to be tried again. Not
+    /// for the main thread.
+    [[nodiscard]] bool prepareFolders(Error *error);
     void upgrade(const RecordingListWithDBStorage::Pointer &list);
 
     std::shared_ptr<NotificationManagerBadgeDelegate> m_badge;
