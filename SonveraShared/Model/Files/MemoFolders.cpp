@@ -6,7 +6,6 @@
 #include "InHouseLibrary/Storage/PortableName.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
-#include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileTree.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -45,9 +44,11 @@ KnownFolder &knownFolder() {
     return folder;
 }
 
-QByteArray contentsOf(const QString &path) {
-    DiskFile file;
-    return file.open(path, DiskFile::Mode::Reading) ? file.readAt(0, file.size()) : QByteArray();
+/// Empty for a file that isn't there, and nothing for one that can't be read now.
+std::optional<QByteArray> contentsOf(const QString &path) {
+    Error error;
+    const QByteArray contents = FileManager::defaultManager().contentsOfFile(path, &error);
+    return error && !error.isNoSuchFile() ? std::nullopt : std::optional(contents);
 }
 
 /// A hidden file names the folder, and a copy of it beside the database tells which one is known: the place
@@ -61,18 +62,22 @@ public:
                      .appendingPathComponent(copyName)
                      .path()) {}
     bool isThere() const { return m_folder && ::isThere(systemPath(path())); }
-    bool hasKnownName() const { return !contentsOf(m_copy).isEmpty(); }
-    bool isKnown() const { return m_folder && hasKnownName() && contentsOf(path()) == contentsOf(m_copy); }
+    /// Also while that can't be found out.
+    bool hasKnownName() const { return contentsOf(m_copy) != QByteArray(); }
+    bool isKnown() const {
+        const auto name = contentsOf(m_copy);
+        return m_folder && name && !name->isEmpty() && contentsOf(path()) == name;
+    }
     bool claim() const {
         auto &files = FileManager::defaultManager();
-        QByteArray name = contentsOf(path());
-        if (name.isEmpty()) {
+        auto name = contentsOf(path());
+        if (name && name->isEmpty()) {
             name = QUuid::createUuid().toByteArray(QUuid::WithoutBraces);
-            if (!files.createFolder(m_folder.path(), true) || !files.writeFile(name, path()))
+            if (!files.createFolder(m_folder.path(), true) || !files.writeFile(*name, path()))
                 return false;
         }
-        return files.createFolder(Paths::deletingLastPathComponent(m_copy), true) &&
-               files.writeFile(name, m_copy);
+        return name && files.createFolder(Paths::deletingLastPathComponent(m_copy), true) &&
+               files.writeFile(*name, m_copy);
     }
 
 private:
