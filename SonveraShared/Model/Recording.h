@@ -534,6 +534,8 @@ private:
     struct Deletion;
     static QList<Deletion> deleteRows(const QList<Pointer> &recordings, Error *error);
     bool deleteRow(const Deletion &deletion, Error *error = nullptr);
+    /// Of a memo that goes without its file. False while the database refuses.
+    [[nodiscard]] bool removeRow();
     static void deleteFileWhenFree(Deletion deletion);
     static void deleteFiles(QList<Deletion> deletions);
     /// Reads those of the file where they're wanted, or once more.
@@ -606,11 +608,14 @@ private:
     /// What the file lacks of the memo, so that the trash can give it back.
     QVariantMap whatOnlyRowKnows() const;
     /// For a new memo that gets a copy of that file.
-    void takeExtrasFromTrash(const Url &trashed);
+    void takeExtrasFromTrash(const QVariantMap &extras);
     /// False when some couldn't be stored.
     bool takeExtras(QVariantMap extras);
-    /// For a memo whose file has gone: programs that sync or copy may bring it back.
-    void keepExtrasOfLostFile();
+    /// The memo has them until they can be stored. Those that the file has count more.
+    void takeNotesUnsaved(const QVariantMap &extras);
+    /// For a memo whose file has gone: programs that sync or copy may bring it back. False when some couldn't
+    /// be stored; the memo must stay then.
+    [[nodiscard]] bool keepExtrasOfLostFile();
     /// For a new memo, if its file is the one that was lost under that name.
     void takeExtrasOfLostFile(const QString &formerName);
 

@@ -2,8 +2,9 @@
 
 namespace {
 
+/// Some disks take names in other cases for the same.
 QString keyForName(const QString &name) {
-    return name.normalized(QString::NormalizationForm_C);
+    return name.toCaseFolded().normalized(QString::NormalizationForm_C);
 }
 
 } // namespace
@@ -11,7 +12,7 @@ QString keyForName(const QString &name) {
 RecordingIndex::Entry RecordingIndex::entryOf(const Recording::Pointer &recording) {
     Entry entry{recording, recording->uid(), {}, recording->fingerprint()};
     for (const QString &name : recording->usedFileNames())
-        entry.names.append(keyForName(name));
+        entry.names.append(name);
     return entry;
 }
 
@@ -21,7 +22,7 @@ void RecordingIndex::insertKeys(const Entry &entry) {
     if (!entry.uid.isEmpty())
         m_byUid.insert(entry.uid, entry.recording.get());
     for (const QString &name : entry.names) {
-        m_byName.insert(name, entry.recording.get());
+        m_byName.insert(keyForName(name), entry.recording.get());
         noteFileNameOfMemo(name);
     }
 }
@@ -30,7 +31,7 @@ void RecordingIndex::removeKeys(const Entry &entry) {
     m_byFingerprint.erase({entry.fingerprint, entry.recording.get()});
     m_byUid.remove(entry.uid, entry.recording.get());
     for (const QString &name : entry.names) {
-        m_byName.remove(name, entry.recording.get());
+        m_byName.remove(keyForName(name), entry.recording.get());
         forgetFileNameOfMemo(name);
     }
 }

@@ -29,7 +29,7 @@ public:
     Recording::Pointer recordingForUid(const QString &uid) const;
     /// Memos whose files, which don't name them, had this content.
     QList<Recording::Pointer> recordingsForFingerprint(quint64 fingerprint) const;
-    /// All that use a file of this name, in either Unicode form, wherever it lies.
+    /// All that use a file of this name, in either Unicode form and whatever its cases, wherever it lies.
     QList<Recording::Pointer> recordingsForFileName(const QString &name) const;
 
 private:

@@ -167,8 +167,15 @@ QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Erro
                 RecordingFile::recordingFileWithURL(place)->loadMetadataAndReturnError(&problem);
             const quint64 fingerprint = metadata.contains(uidKey) ? 0 : fingerprintOfFile(place);
             // Some formats have no room for it.
-            if (problem.domain() == RecordingFileErrorDomain && url == currentURL())
-                metadata = withExtrasOf({}, MemoExtras::storedInformation);
+            if (problem.domain() == RecordingFileErrorDomain && url == currentURL()) {
+                Error unreadable;
+                metadata = withExtrasOf({},
+                    [&](const QString &name) { return MemoExtras::storedInformation(name, &unreadable); });
+                if (unreadable) {
+                    problem = unreadable;
+                    return;
+                }
+            }
             const QVariantMap file = fileInfoDictionaryFromURL(
                 place, EditList::fromStored(metadata.value(sourceFileDescriptionsKey)).value_or(EditList()));
             if (!file.contains(durationKey))

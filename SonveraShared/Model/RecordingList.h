@@ -132,9 +132,11 @@ public:
     qint64 countDueMemos() const;
     void ensureCorrectApplicationIconBadgeNumbers();
     void deleteAllBookmarksForAllRecordings();
-    /// The files with pictures of any memo's bookmarks. Nothing while some can't be read. Not for the main
-    /// thread.
+    /// The files with pictures of any memo's bookmarks, deleted ones that may come back among them. Nothing
+    /// while some can't be read. Not for the main thread.
     std::optional<QSet<QString>> usedPictureFileNames() const;
+    /// Soon. Copies of a memo may name the same ones; while that isn't known, they stay.
+    void removeUnusedPictures(const QStringList &fileNames);
 
 protected:
     /// All that belong to the list, in no order.

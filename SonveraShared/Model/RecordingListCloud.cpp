@@ -138,6 +138,8 @@ void RecordingList::followLocalItem(const Url &url) {
         if (!file) {
             if (recording && !recording->audioFileStillExists())
                 self->eraseUnlessFileReturns(recording);
+        } else if (recording && wasRespelled(recording->currentURL(), url)) {
+            self->takeInFiles({url});
         } else if (!recording) {
             // Whoever has reserved a name that no memo has yet is about to give the file to one.
             if (isFileNameOfMemo(file->name) || reserveFileName(file->name))

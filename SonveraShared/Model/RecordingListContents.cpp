@@ -1,4 +1,7 @@
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
@@ -55,5 +58,31 @@ std::optional<QSet<QString>> RecordingList::usedPictureFileNames() const {
             return {};
         used.unite(QSet(names->begin(), names->end()));
     }
-    return used;
+    // Those of other formats go into the trash with their pictures.
+    const Url trash = KTNSFileManagerTrash::defaultManager()->baseURL();
+    const auto files = FileManager::defaultManager().filesInFolder(trash.path());
+    for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
+        if (!file.name.endsWith(u".wav"_s, Qt::CaseInsensitive))
+            continue;
+        Error error;
+        const auto bookmarks = RecordingFile::recordingFileWithURL(trash.appendingPathComponent(file.name))
+                                   ->loadBookmarksAndReturnError(&error);
+        if (!bookmarks && error && !error.isNoSuchFile())
+            return {};
+        for (const QString &name : bookmarks ? picturesOf(bookmarks->array()) : QStringList())
+            used.insert(name);
+    }
+    return files ? std::optional(used) : std::nullopt;
+}
+
+void RecordingList::removeUnusedPictures(const QStringList &fileNames) {
+    if (fileNames.isEmpty())
+        return;
+    // The list is loaded there, too, so that it's complete.
+    listOperationQueue()->async([self = sharedFrom(this), fileNames] {
+        const auto used = self->usedPictureFileNames();
+        for (const QString &name : fileNames)
+            if (used && !used->contains(name))
+                FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(name));
+    });
 }

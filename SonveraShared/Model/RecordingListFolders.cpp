@@ -82,10 +82,11 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
             continue;
         const auto recording = recordingForFileName(file.name);
         const bool isItsOwn = recording && isSameFileName(recording->fileName(), file.name);
+        const Url url = folder.appendingPathComponent(file.name);
         if (isItsOwn && recording->isCurrentURLUbiquitous() == inCloud)
             known.append({recording, file});
-        else if (!recording || isItsOwn)
-            unknown.append(folder.appendingPathComponent(file.name));
+        else if (!recording || isItsOwn || wasRespelled(recording->currentURL(), url))
+            unknown.append(url);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
     // First, since another file may have got the name of a renamed one. And what has changed tells which of
@@ -142,7 +143,9 @@ QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
             [&](const auto &recording) { return recording && recording->fileNumber() == file.number; });
         const auto owner = std::find_if(candidates.begin(), candidates.end(),
             [&](const auto &recording) { return recording && recording->wasOwnFile(file); });
-        if (recordingForURL(file.url) || owner == candidates.end()) {
+        const auto known = recordingForURL(file.url);
+        const bool isRespelled = known && wasRespelled(known->currentURL(), file.url);
+        if ((known && !isRespelled) || owner == candidates.end()) {
             unknown.append(file);
             continue;
         }
@@ -150,7 +153,7 @@ QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
         MemoWork::memosLogger()->info(
             "\"%@\" (%@) is now %@", recording->title(), recording->uid(), file.url.toString());
         // Whatever has its former name belongs to nobody yet.
-        if (const Url former = recording->currentURL(); KT_fileExistsAtURL(former))
+        if (const Url former = recording->currentURL(); !isRespelled && KT_fileExistsAtURL(former))
             urls.append(former);
         recording->takeNewFileName(file.url.lastPathComponent(),
             file.url.deletingLastPathComponent() == MemoFolders::ubiquitousReferenceURL());
@@ -256,10 +259,13 @@ void RecordingList::claimLocalFolderIfWhole() {
 }
 
 void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recordings, bool keepsBookmarks) {
+    QList<Recording::Pointer> erased;
     for (const auto &recording : recordings) {
         const QString name = recording->fileName();
-        if (!keepsBookmarks)
-            recording->keepExtrasOfLostFile();
+        // With its file's name, it's known again when that comes back; else the next scan tries once more.
+        if ((!keepsBookmarks && !recording->keepExtrasOfLostFile()) || !recording->removeRow())
+            continue;
+        erased.append(recording);
         recording->setFileName({}, false);
         {
             const std::lock_guard lock(recording->m_valuesLock);
@@ -270,6 +276,6 @@ void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recording
         if (!keepsBookmarks)
             MemoExtras::deleteAllBookmarksForFileNamed(name, true);
     }
-    if (!recordings.isEmpty())
-        eraseAndRemoveRecordings(recordings);
+    if (!erased.isEmpty())
+        eraseAndRemoveRecordings(erased);
 }

@@ -78,6 +78,10 @@ Recording::Pointer RecordingList::addRecordingFromURL(
     });
     if (!claim(givenURL))
         return nullptr;
+    const auto extras = trashed ? MemoExtras::extrasInTrash(trashed) : std::optional(QVariantMap());
+    // Without them, it had better stay in the trash.
+    if (!extras)
+        return nullptr;
     // The file may have gone with its memo since it was found.
     if (recordingForURL(givenURL) || isBeingDeleted(givenURL) || !KT_fileExistsAtURL(givenURL))
         return nullptr;
@@ -105,7 +109,7 @@ Recording::Pointer RecordingList::addRecordingFromURL(
     // From here on, the user may change it.
     recording->letFileWin();
     if (trashed) {
-        recording->takeExtrasFromTrash(trashed);
+        recording->takeExtrasFromTrash(*extras);
         bringBackSegments(recording, trashed);
         // The user is waiting for it in the list, where it shouldn't seem to be empty.
         if (!MainLoop::shared().isMainThread())

@@ -7,6 +7,7 @@
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
@@ -40,6 +41,8 @@ constexpr const char *getAllOfName = "SELECT data,fileName FROM properties WHERE
 constexpr const char *deleteAllOfFile = "DELETE FROM properties WHERE fileName=?";
 constexpr const char *deleteAllOfName = "DELETE FROM properties WHERE name=?";
 constexpr const char *deleteAll = "DELETE FROM properties";
+constexpr const char *getOneOfFile = "SELECT pk FROM properties WHERE fileName=? LIMIT 1";
+constexpr const char *renameFile = "UPDATE properties SET fileName=? WHERE fileName=?";
 
 const QString rootKey = u"Properties"_s;
 
@@ -54,6 +57,8 @@ std::mutex registryMutex;
 QMap<QString, KTNSPropertiesManager::Pointer> registry;
 
 } // namespace
+
+const QString KTNSPropertiesManager::wasRepaired = u"KTNSPropertiesManagerWasRepaired"_s;
 
 QString KTNSPropertiesManager::pathInLibraryIfRelativePath(const QString &path) {
     return QDir::isAbsolutePath(path) ? path : Containers::library() + u'/' + Identity::name + u'/' + path;
@@ -101,7 +106,7 @@ void KTNSPropertiesManager::open(const QString &path, bool recreateOnError) {
 bool KTNSPropertiesManager::isReady(Error *error) {
     // SQLite would go on with a file that others have moved away.
     int isMoved = 0;
-    if (m_database &&
+    if (m_database && !m_together &&
         sqlite3_file_control(m_database, "main", SQLITE_FCNTL_HAS_MOVED, &isMoved) == SQLITE_OK && isMoved)
         closeDatabase();
     if (m_database)
@@ -200,33 +205,59 @@ int KTNSPropertiesManager::run(const char *text, const QVariantList &values, QLi
 bool KTNSPropertiesManager::perform(
     const char *operation, const char *failure, Error *error, const std::function<int()> &work) {
     const std::lock_guard lock(monitor());
+    // SQLite may have taken back what came before, and this would be stored alone.
+    if (m_together && m_together->hasFailed)
+        return fail(error, m_together->problem);
     for (bool isRepaired = false; isReady(error); isRepaired = true) {
         const int code = work();
         if (code == SQLITE_DONE)
             return true;
-        if (isCorruption(code) && !isRepaired) {
+        const bool isDamaged = isCorruption(code);
+        if (isDamaged && !isRepaired && !m_together) {
             fixCorruptedDB();
             continue;
         }
         systemLog("KTNSPropertiesManager %s %@: %@", operation, m_filePath,
             format(failure, QString::fromUtf8(sqlite3_errmsg(m_database))));
-        return fail(error, errorFor(code, m_filePath));
+        const Error problem = errorFor(code, m_filePath);
+        if (m_together)
+            *m_together = {true, isDamaged, problem};
+        return fail(error, problem);
     }
     return false;
 }
 
-void KTNSPropertiesManager::changeTogether(const std::function<void()> &changes) {
+bool KTNSPropertiesManager::changeTogether(const std::function<bool()> &changes, Error *error) {
     const std::lock_guard lock(monitor());
-    const bool isOutermost = isReady(nullptr) && sqlite3_get_autocommit(m_database);
-    if (isOutermost)
-        execute(m_database, "BEGIN IMMEDIATE");
-    changes();
-    // A repair has ended it already.
-    if (!isOutermost || !m_database || sqlite3_get_autocommit(m_database) || execute(m_database, "COMMIT"))
-        return;
-    systemLog("KTNSPropertiesManager changeTogether %@: %@", m_filePath,
-        QString::fromUtf8(sqlite3_errmsg(m_database)));
-    execute(m_database, "ROLLBACK");
+    if (m_together)
+        return changes();
+    for (bool isRepaired = false; isReady(error); isRepaired = true) {
+        Together together;
+        const auto check = [&](const char *step) {
+            if (execute(m_database, step))
+                return true;
+            const int code = sqlite3_errcode(m_database);
+            systemLog("KTNSPropertiesManager changeTogether %@: %@", m_filePath,
+                QString::fromUtf8(sqlite3_errmsg(m_database)));
+            together = {true, isCorruption(code), errorFor(code, m_filePath)};
+            return false;
+        };
+        bool isWanted = true;
+        if (check("BEGIN IMMEDIATE")) {
+            m_together = &together;
+            isWanted = changes();
+            m_together = nullptr;
+            if (isWanted && !together.hasFailed && check("COMMIT"))
+                return true;
+            if (!sqlite3_get_autocommit(m_database))
+                execute(m_database, "ROLLBACK");
+        }
+        if (!together.isDamaged || isRepaired)
+            return fail(error, together.hasFailed ? together.problem
+                                                  : Error::cocoa(CocoaError::FileWriteUnknown, m_filePath));
+        fixCorruptedDB();
+    }
+    return false;
 }
 
 QList<KTNSPropertiesManager::Row> KTNSPropertiesManager::read(
@@ -307,6 +338,23 @@ bool KTNSPropertiesManager::deletePropertiesWithName(const QString &name, Error 
 
 bool KTNSPropertiesManager::deleteAllProperties(Error *error) {
     return remove("deleteAllProperties", deleteAll, {}, error);
+}
+
+bool KTNSPropertiesManager::moveProperties(const QString &fromFile, const QString &toFile, Error *error) {
+    const auto move = [&] {
+        QList<Row> rows;
+        int code = run(getOneOfFile, {fromFile}, &rows);
+        if (code == SQLITE_DONE && !rows.isEmpty())
+            code = run(deleteAllOfFile, {toFile});
+        return code == SQLITE_DONE && !rows.isEmpty() ? run(renameFile, {toFile, fromFile}) : code;
+    };
+    return fromFile == toFile ||
+           changeTogether(
+               [&] {
+                   return perform("moveProperties:toFile:",
+                       "Error: failed to update the database with message '%s'.", error, move);
+               },
+               error);
 }
 
 QVariant KTNSPropertiesManager::propertyUnarchivingData(const QByteArray &data, Error *error) {
@@ -446,13 +494,15 @@ void KTNSPropertiesManager::fixCorruptedDB() {
     }
     if (isWritten) {
         // The old journal would be played into the new file.
-        QFile::remove(filePath + u"-journal"_s);
-        if (saved > 0)
-            FileManager::defaultManager().replaceItem(filePath, backupPath);
-        else if (m_recreatable)
-            QFile::remove(filePath);
+        const QString journal = u"-journal"_s;
+        Error error;
+        if (saved == 0 && m_recreatable)
+            QFile::remove(filePath + journal), QFile::remove(filePath);
+        else if (!setAside(filePath, &error, {journal}) ||
+                 (saved > 0 && !FileManager::defaultManager().moveItem(backupPath, filePath, &error)))
+            systemLog("KTNSPropertiesManager fixCorruptedDB %@: %@", filePath, error.localizedDescription());
         else
-            setAside(filePath);
+            NotificationCenter::defaultCenter().post(wasRepaired, sharedFrom(this));
     }
     removeTemporaryFiles();
 }

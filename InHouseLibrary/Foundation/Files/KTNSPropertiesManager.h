@@ -16,14 +16,17 @@ struct sqlite3_stmt;
 ///
 /// May be used from any thread. A database that can't be opened or read now, because it's locked or the disk
 /// is full, is tried again by the next call. A damaged one is repaired by the call that finds the damage,
-/// which then tries again; the rows that can still be read stay. Whatever else goes wrong is written to the
-/// system's log.
+/// which then tries again; the rows that can still be read stay, the damaged file is set aside, and a notice
+/// tells of it. Whatever else goes wrong is written to the system's log.
 ///
 /// An empty answer means "never stored" only when no error comes with it. Who deletes or replaces values
 /// because of one asks for the error.
 class KTNSPropertiesManager : public Object {
 public:
     using Pointer = std::shared_ptr<KTNSPropertiesManager>;
+
+    /// Posted for the manager, on any thread, after a repair.
+    static const QString wasRepaired;
 
     /// A relative path lies in the application's folder in the library folder.
     static QString pathInLibraryIfRelativePath(const QString &path);
@@ -43,7 +46,7 @@ public:
     void setRecreatable(bool recreatable) { m_recreatable = recreatable; }
 
     /// False when the value wasn't stored; the old one then stays.
-    bool setProperty(
+    [[nodiscard]] bool setProperty(
         const QVariant &value, const QString &withName, const QString &forFile, Error *error = nullptr);
     /// Invalid when there is none.
     QVariant propertyWithName(const QString &name, const QString &forFile, Error *error = nullptr);
@@ -57,9 +60,13 @@ public:
     bool deletePropertiesForFile(const QString &fileName, Error *error = nullptr);
     bool deletePropertiesWithName(const QString &name, Error *error = nullptr);
     bool deleteAllProperties(Error *error = nullptr);
+    /// All of one file's become the other's, whose own go. Where the one has none, nothing changes.
+    [[nodiscard]] bool moveProperties(const QString &fromFile, const QString &toFile, Error *error = nullptr);
 
-    /// Stores what the block changes at once, which is much faster. Everybody else waits meanwhile.
-    void changeTogether(const std::function<void()> &changes);
+    /// Stores what the block changes at once, which is much faster. Everybody else waits meanwhile. It's all
+    /// or nothing: the answer tells which. Nothing when one of the changes fails, or the block answers false;
+    /// it may be called again after a repair.
+    [[nodiscard]] bool changeTogether(const std::function<bool()> &changes, Error *error = nullptr);
 
     /// Makes the database anew from the rows that can be read.
     void fixCorruptedDB();
@@ -96,4 +103,10 @@ private:
     QString m_filePath;
     bool m_isClosed = true;
     bool m_recreatable = false;
+    /// While changes are stored together.
+    struct Together {
+        bool hasFailed = false, isDamaged = false;
+        Error problem;
+    };
+    Together *m_together = nullptr;
 };

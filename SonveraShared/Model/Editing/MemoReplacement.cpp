@@ -509,18 +509,8 @@ void MemoReplacement::removeCutPictures(const QString &formerName) {
     if (formerName.endsWith(u".wav"_s, Qt::CaseInsensitive) &&
         KTNSFileManagerTrash::defaultManager()->trashEnabled())
         return;
-    const QStringList pictures = picturesOf(m_former.bookmarks);
-    const auto list = m_memo->recordingList();
-    if (pictures.isEmpty() || !list)
-        return;
-    // The list is loaded there, too, so that it's complete.
-    RecordingList::listOperationQueue()->async([list, pictures] {
-        const auto used = list->usedPictureFileNames();
-        for (const QString &picture : pictures)
-            if (used && !used->contains(picture))
-                FileManager::defaultManager().removeItem(
-                    Bookmark::absoluteImageFilePathFromFileName(picture));
-    });
+    if (const auto list = m_memo->recordingList())
+        list->removeUnusedPictures(picturesOf(m_former.bookmarks));
 }
 
 void MemoReplacement::moveToCloud() {

@@ -7,7 +7,10 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RecordingList.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -86,6 +89,7 @@ void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Po
     const std::shared_ptr<RecordingList> &list) {
     QList<MemoExtras::RemovedFile> removed;
     QStringList done;
+    std::optional<TrashedFiles> trash;
     for (const auto &[owner, files] : all)
         for (const FileRemoval &file : files) {
             const Url url = Url::fromFilePath(file.path, false);
@@ -95,15 +99,26 @@ void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Po
                 continue;
             const auto memo = owner || !list ? nullptr : list->recordingForUid(file.uid);
             const bool isUsed = list && (list->isFileUsed(url, owner) || (memo && wasRenamed(*memo)));
-            Url trashed;
+            // It went there just before a crash, and what lies beside it is still to follow.
+            const bool hasGone = !owner && hasMemoFileGone(url);
+            if (hasGone && !trash)
+                trash.emplace();
+            Url trashed = hasGone ? trash->fileThatWas(file.path, file.uid) : Url();
             const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
             // The pictures of a memo that lives on with another file are that one's, too.
             if (isRemoved && !KT_fileExistsAtURL(url))
-                removed.append({url.lastPathComponent(), trashed, owner ? owner->isDeleted() : !memo});
+                removed.append(
+                    {url.lastPathComponent(), trashed, owner ? owner->isDeleted() : !memo, hasGone});
             if (isUsed || isRemoved)
                 done.append(file.path);
         }
-    MemoExtras::filesWereRemoved(removed);
+    // The next start tries again.
+    if (!MemoExtras::filesWereRemoved(removed))
+        done.removeIf([&](const QString &path) {
+            return std::ranges::any_of(removed, [&](const MemoExtras::RemovedFile &file) {
+                return file.trashed && path.endsWith(u'/' + file.name);
+            });
+        });
     if (database)
         database->forgetRemovals(done);
 }

@@ -1,11 +1,17 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/MemoBookmarks.h"
+
+#include <algorithm>
 
 const QString MemoExtras::informationKey = u"Information"_s;
 
@@ -14,9 +20,19 @@ namespace {
 const QString bookmarksProperty = u"Bookmarks"_s;
 const QString transcriptionProperty = u"Transcription"_s;
 
+void tellOfRepair(const Notification &notice) {
+    const auto store = std::dynamic_pointer_cast<KTNSPropertiesManager>(notice.object);
+    UserAlert{localizedText(u"DamagedExtrasTitle"_s),
+        format(localizedText(u"DamagedExtrasMessage"_s), store ? store->filePath() : QString()), {}}
+        .present();
+}
+
 KTNSPropertiesManager::Pointer storeNamed(const QString &name) {
     static const bool isRegistered = (registerBookmarkClasses(), true);
     Q_UNUSED(isRegistered);
+    static const auto &repairs = *new Observation(
+        NotificationCenter::defaultCenter().addObserver(KTNSPropertiesManager::wasRepaired, tellOfRepair));
+    Q_UNUSED(repairs);
     return KTNSPropertiesManager::propertiesManagerWithFile(name);
 }
 
@@ -49,149 +65,287 @@ bool isExpired(const QVariant &expiration) {
     return expiration.value<Date>().secondsSinceNow() < 0;
 }
 
-void removePictures(const BookmarkList::Pointer &bookmarks) {
-    for (const auto &bookmark : bookmarks ? bookmarks->bookmarks() : QList<Bookmark::Pointer>())
-        if (!bookmark->imageFileName().isEmpty())
-            FileManager::defaultManager().removeItem(bookmark->absoluteImageFilePath());
+void removePictures(const QStringList &names) {
+    for (const QString &name : names)
+        FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(name));
 }
 
-QVariantMap wholeExtrasOf(const QString &fileName) {
-    QVariantMap extras = store()->propertiesForFile(fileName);
-    if (const auto bookmarks = extras.isEmpty() ? nullptr : MemoExtras::bookmarksForFileNamed(fileName)) {
-        // Their pictures go with them; no file of its own is left that nobody would remove.
-        QList<Bookmark::Pointer> whole;
-        for (const auto &bookmark : bookmarks->bookmarks())
-            whole.append(bookmark->imageFileName().isEmpty()
-                             ? bookmark
-                             : bookmark->bookmarkByChangingImageData(bookmark->imageData()));
-        extras.insert(bookmarksProperty, dictionaryOf(*BookmarkList::listWithBookmarks(whole)));
+/// Nothing when the store can't be read now. A damaged value is left out, or else it would hold up the others
+/// for ever.
+std::optional<QVariantMap> entryIn(const KTNSPropertiesManager::Pointer &store, const QString &key) {
+    Error error;
+    const QVariantMap entry = store->propertiesForFile(key, &error);
+    const bool isReadable = !error || error.is(CocoaErrorDomain, CocoaError::CoderReadCorrupt) ||
+                            error.is(CocoaErrorDomain, CocoaError::CoderValueNotFound);
+    return isReadable ? std::optional(entry) : std::nullopt;
+}
+
+QStringList picturesIn(const QVariantMap &entry) {
+    const auto bookmarks = MemoExtras::bookmarksIn(entry);
+    return bookmarks ? picturesOf(bookmarks->array()) : QStringList();
+}
+
+/// Whole, for another store: no file of its own is left that nobody would remove.
+bool takePicturesIn(QVariantMap &extras) {
+    const auto bookmarks = MemoExtras::bookmarksIn(extras);
+    if (!bookmarks)
+        return true;
+    QList<Bookmark::Pointer> whole;
+    for (const auto &bookmark : bookmarks->bookmarks()) {
+        const QString picture = bookmark->absoluteImageFilePath();
+        const QByteArray data = picture.isNull() ? QByteArray() : bookmark->imageData();
+        if (!picture.isNull() && data.isEmpty() && !hasMemoFileGone(Url::fromFilePath(picture, false)))
+            return false;
+        whole.append(picture.isNull() ? bookmark : bookmark->bookmarkByChangingImageData(data));
     }
-    return extras;
+    extras.insert(bookmarksProperty, dictionaryOf(*BookmarkList::listWithBookmarks(whole)));
+    return true;
 }
 
+/// In place of what was there.
 bool setAll(const KTNSPropertiesManager::Pointer &store, const QVariantMap &extras, const QString &name) {
-    bool areStored = true;
-    for (auto extra = extras.cbegin(); extra != extras.cend(); ++extra)
-        areStored &= store->setProperty(*extra, extra.key(), name);
-    return areStored;
+    return store->changeTogether([&] {
+        bool areStored = store->deletePropertiesForFile(name);
+        for (auto extra = extras.cbegin(); areStored && extra != extras.cend(); ++extra)
+            areStored = store->setProperty(*extra, extra.key(), name);
+        return areStored;
+    });
 }
+
+/// For a deleted memo whose file is in the trash.
+bool copyToTrash(const QString &key, const MemoExtras::RemovedFile &file) {
+    auto extras = entryIn(store(), key);
+    if (!extras || !takePicturesIn(*extras))
+        return false;
+    // It may have got them before a crash.
+    if (extras->isEmpty() && file.wasInTrash)
+        return true;
+    // By this one, entries are found whose files have gone. Another file may have had that name there.
+    if (!extras->isEmpty() && !extras->contains(MemoExtras::informationKey))
+        extras->insert(MemoExtras::informationKey, QVariantMap());
+    return setAll(trashStore(), *extras, file.trashed.lastPathComponent());
+}
+
+bool deleteEntry(const QString &key, bool deletePictures) {
+    const auto entry = entryIn(store(), key);
+    if (!entry || !store()->deletePropertiesForFile(key))
+        return false;
+    if (deletePictures)
+        removePictures(picturesIn(*entry));
+    return true;
+}
+
+/// What the store refused to give to a file's new name, or to the trash. It's tried again, and meanwhile no
+/// other file of the former name gets it.
+struct EntryBehind {
+    /// Where it is.
+    QString key;
+    /// The file that it belongs to: its name, or its place in the trash. Null when it's nobody's.
+    QString owner;
+    std::function<bool()> follow;
+};
+
+/// Guarded by the store's monitor.
+QList<EntryBehind> &entriesBehind() {
+    static auto &entries = *new QList<EntryBehind>;
+    return entries;
+}
+
+/// By which name the store has what belongs to the file; null when what it has there is another file's. For
+/// whoever holds the store's monitor.
+QString keyFor(const QString &file) {
+    QList<EntryBehind> &entries = entriesBehind();
+    const auto isKeyOfAny = [&](const QString &name) {
+        return std::ranges::any_of(entries, [&](const EntryBehind &one) { return one.key == name; });
+    };
+    for (qsizetype index = 0; index < entries.size();) {
+        const EntryBehind &one = entries[index];
+        const bool isWanted = one.owner == file || one.key == file;
+        if (isWanted && !isKeyOfAny(one.owner) && one.follow())
+            entries.removeAt(index);
+        else
+            ++index;
+    }
+    const auto own = std::ranges::find(entries, file, &EntryBehind::owner);
+    return own != entries.end() ? own->key : isKeyOfAny(file) ? QString() : file;
+}
+
+/// Holds the store while the file's entry is used.
+struct Entry {
+    explicit Entry(const QString &fileName)
+        : lock(store->monitor())
+        , key(fileName.isEmpty() ? QString() : keyFor(fileName)) {}
+    QVariant value(const QString &property, Error *error) const {
+        return key.isNull() ? QVariant() : store->propertyWithName(property, key, error);
+    }
+    bool set(const QVariant &value, const QString &property) const {
+        return !key.isNull() && store->setProperty(value, property, key);
+    }
+    bool remove(const QString &property) const {
+        return key.isNull() || store->deletePropertyWithName(property, key);
+    }
+
+    const KTNSPropertiesManager::Pointer store = ::store();
+    const std::lock_guard<std::recursive_mutex> lock;
+    const QString key;
+};
 
 } // namespace
 
 namespace MemoExtras {
 
 BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName, Error *error) {
-    if (fileName.isEmpty())
-        return nullptr;
-    const QVariant stored = store()->propertyWithName(bookmarksProperty, fileName, error);
-    return bookmarksInDictionary(stored.toMap());
+    return bookmarksInDictionary(Entry(fileName).value(bookmarksProperty, error).toMap());
 }
 
 bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFileNamed) {
+    const Entry entry(forFileNamed);
     if (!bookmarks || bookmarks->isEmpty()) {
-        const auto former = bookmarksForFileNamed(forFileNamed);
-        if (!store()->deletePropertyWithName(bookmarksProperty, forFileNamed))
+        const auto former =
+            entry.key.isNull() ? std::optional(QVariantMap()) : entryIn(entry.store, entry.key);
+        if (!former || !entry.remove(bookmarksProperty))
             return false;
-        removePictures(former);
+        removePictures(picturesIn(*former));
         return true;
     }
-    if (forFileNamed.isEmpty())
-        return false;
     // Other devices see these pictures in their folder. One that gets no file is stored all the same.
     for (const auto &bookmark : bookmarks->bookmarks())
         bookmark->writeImageDataToFile();
-    return store()->setProperty(dictionaryOf(*bookmarks), bookmarksProperty, forFileNamed);
+    return entry.set(dictionaryOf(*bookmarks), bookmarksProperty);
 }
 
 bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures) {
-    if (fileName.isEmpty())
+    const Entry entry(fileName);
+    const auto remove = [key = entry.key, deletePictures] { return deleteEntry(key, deletePictures); };
+    if (entry.key.isNull() || remove())
         return true;
-    const auto bookmarks = deletePictures ? bookmarksForFileNamed(fileName) : nullptr;
-    if (!store()->deletePropertiesForFile(fileName))
-        return false;
-    removePictures(bookmarks);
-    return true;
+    entriesBehind().removeIf([&](const EntryBehind &one) { return one.owner == fileName; });
+    entriesBehind().append({entry.key, {}, remove});
+    return false;
 }
 
-void move(const QString &fromFileNamed, const QString &toFileNamed) {
+bool move(const QString &fromFileNamed, const QString &toFileNamed) {
     // A memo that lets go of its file leaves them with it.
     if (toFileNamed.isEmpty())
-        return;
-    const auto manager = store();
-    for (const QString &property : {bookmarksProperty, transcriptionProperty, informationKey}) {
-        const QVariant stored = manager->propertyWithName(property, fromFileNamed);
-        if (stored.isValid() && manager->setProperty(stored, property, toFileNamed))
-            manager->deletePropertyWithName(property, fromFileNamed);
-    }
+        return true;
+    const Entry entry(fromFileNamed);
+    if (entry.key.isNull())
+        return true;
+    QList<EntryBehind> &entries = entriesBehind();
+    entries.removeIf([&](const EntryBehind &one) { return one.owner == fromFileNamed; });
+    // It may have come back to where they are.
+    if (entry.key == toFileNamed)
+        return true;
+    const auto follow = [key = entry.key, toFileNamed] { return store()->moveProperties(key, toFileNamed); };
+    const bool isTaken =
+        std::ranges::any_of(entries, [&](const EntryBehind &one) { return one.key == toFileNamed; });
+    if (!isTaken && follow())
+        return true;
+    entries.append({entry.key, toFileNamed, follow});
+    return false;
+}
+
+QString nameInStore(const QString &fileName) {
+    const auto isOfFile = [&](const EntryBehind &one) { return one.owner == fileName; };
+    const std::lock_guard lock(store()->monitor());
+    return std::ranges::any_of(entriesBehind(), isOfFile) ? keyFor(fileName) : fileName;
 }
 
 bool storeTranscription(const SVTranscription &transcription, const QString &fileName) {
-    if (transcription.isNull())
-        return store()->deletePropertyWithName(transcriptionProperty, fileName);
-    return !fileName.isEmpty() &&
-           store()->setProperty(transcription.VTTString(), transcriptionProperty, fileName);
+    const Entry entry(fileName);
+    return transcription.isNull() ? entry.remove(transcriptionProperty)
+                                  : entry.set(transcription.VTTString(), transcriptionProperty);
 }
 
 SVTranscription storedTranscription(const QString &fileName, Error *error) {
-    const QVariant stored =
-        fileName.isEmpty() ? QVariant() : store()->propertyWithName(transcriptionProperty, fileName, error);
+    return transcriptionIn({{transcriptionProperty, Entry(fileName).value(transcriptionProperty, error)}});
+}
+
+bool storeInformation(const QVariantMap &information, const QString &fileName) {
+    return Entry(fileName).set(information, informationKey);
+}
+
+QVariantMap storedInformation(const QString &fileName, Error *error) {
+    return Entry(fileName).value(informationKey, error).toMap();
+}
+
+BookmarkList::Pointer bookmarksIn(const QVariantMap &extras) {
+    return bookmarksInDictionary(extras.value(bookmarksProperty).toMap());
+}
+
+SVTranscription transcriptionIn(const QVariantMap &extras) {
+    const QVariant stored = extras.value(transcriptionProperty);
     return stored.isValid() ? SVTranscription::transcriptionForVTTString(stored.toString())
                             : SVTranscription();
 }
 
-bool storeInformation(const QVariantMap &information, const QString &fileName) {
-    return !fileName.isEmpty() && store()->setProperty(information, informationKey, fileName);
-}
-
-QVariantMap storedInformation(const QString &fileName) {
-    return fileName.isEmpty() ? QVariantMap() : store()->propertyWithName(informationKey, fileName).toMap();
-}
-
 bool storeAll(const QVariantMap &extras, const QString &fileName) {
-    return setAll(store(), extras, fileName);
-}
-
-void storeInformation(const QHash<QString, QVariantMap> &information) {
-    if (information.isEmpty())
-        return;
-    store()->changeTogether([&] {
-        for (const auto &[fileName, values] : information.asKeyValueRange())
-            storeInformation(values, fileName);
+    const Entry entry(fileName);
+    return !entry.key.isNull() && store()->changeTogether([&] {
+        bool areStored = true;
+        for (auto extra = extras.cbegin(); areStored && extra != extras.cend(); ++extra)
+            areStored = entry.set(*extra, extra.key());
+        return areStored;
     });
 }
 
-/// For a deleted memo whose file is in the trash now.
-static void keepExtrasInTrash(const QString &fileName, const Url &trashed) {
-    const auto trash = trashStore();
-    const QString name = trashed.lastPathComponent();
-    // Another file may have had that name there.
-    trash->deletePropertiesForFile(name);
-    QVariantMap extras = wholeExtrasOf(fileName);
-    if (extras.isEmpty())
-        return;
-    // By this one, entries are found whose files have gone.
-    if (!extras.contains(informationKey))
-        extras.insert(informationKey, QVariantMap());
-    setAll(trash, extras, name);
+bool storeInformation(const QHash<QString, QVariantMap> &information) {
+    return information.isEmpty() || store()->changeTogether([&] {
+        return std::ranges::all_of(information.keys(),
+            [&](const QString &name) { return storeInformation(information[name], name); });
+    });
 }
 
-void filesWereRemoved(const QList<RemovedFile> &files) {
+bool filesWereRemoved(const QList<RemovedFile> &files) {
     if (files.isEmpty())
-        return;
+        return true;
+    const auto store = ::store();
+    const std::lock_guard lock(store->monitor());
+    struct Removed {
+        QString key;
+        RemovedFile file;
+    };
+    QList<Removed> all;
+    for (const RemovedFile &file : files)
+        if (const QString key = keyFor(file.name); !key.isNull()) {
+            entriesBehind().removeIf([&](const EntryBehind &one) { return one.owner == file.name; });
+            all.append({key, file});
+        }
     // The trash has them before the others lose them.
-    store()->changeTogether([&] {
-        trashStore()->changeTogether([&] {
-            for (const auto &[name, trashed, wasAllOfMemo] : files)
-                if (trashed)
-                    keepExtrasInTrash(name, trashed);
-        });
-        for (const auto &[name, trashed, wasAllOfMemo] : files)
-            deleteAllBookmarksForFileNamed(name, wasAllOfMemo);
+    const bool areKept = trashStore()->changeTogether([&] {
+        return std::ranges::all_of(
+            all, [](const Removed &one) { return !one.file.trashed || copyToTrash(one.key, one.file); });
     });
+    QStringList pictures;
+    const bool areForgotten = areKept && store->changeTogether([&] {
+        return std::ranges::all_of(all, [&](const Removed &one) {
+            const auto extras = entryIn(store, one.key);
+            if (extras && one.file.wasAllOfMemo)
+                pictures += picturesIn(*extras);
+            return extras && store->deletePropertiesForFile(one.key);
+        });
+    });
+    if (areForgotten) {
+        removePictures(pictures);
+        return true;
+    }
+    for (Removed one : std::as_const(all)) {
+        one.file.wasInTrash = true;
+        entriesBehind().append({one.key, one.file.trashed ? one.file.trashed.path() : QString(), [one] {
+                                    return (!one.file.trashed || copyToTrash(one.key, one.file)) &&
+                                           deleteEntry(one.key, one.file.wasAllOfMemo);
+                                }});
+    }
+    return false;
 }
 
-QVariantMap extrasInTrash(const Url &trashed) {
-    return trashStore()->propertiesForFile(trashed.lastPathComponent());
+std::optional<QVariantMap> extrasInTrash(const Url &trashed) {
+    const std::lock_guard lock(store()->monitor());
+    const QString key = keyFor(trashed.path());
+    if (key == trashed.path())
+        return entryIn(trashStore(), trashed.lastPathComponent());
+    auto extras = entryIn(store(), key);
+    return extras && takePicturesIn(*extras) ? extras : std::nullopt;
 }
 
 EditList editListOfTrashed(const Url &trashed) {
@@ -212,15 +366,18 @@ void forgetExtrasOutOfTrash() {
             trash->deletePropertiesForFile(name);
 }
 
-void keepExtrasOfLostFile(const QString &fileName, const QString &uid, quint64 fingerprint) {
-    QVariantMap extras = wholeExtrasOf(fileName);
-    if (extras.isEmpty())
-        return;
-    extras.insert(expirationProperty, QVariant::fromValue(Date::now().addingSeconds(secondsToReturn)));
-    const QString key = keyForLostFile(fileName, fingerprint ? QString() : uid, fingerprint);
-    const auto lost = lostFileStore();
-    lost->deletePropertiesForFile(key);
-    setAll(lost, extras, key);
+bool keepExtrasOfLostFile(const QString &fileName, const QString &uid, quint64 fingerprint) {
+    const Entry entry(fileName);
+    if (entry.key.isNull())
+        return true;
+    auto extras = entryIn(entry.store, entry.key);
+    if (!extras || !takePicturesIn(*extras))
+        return false;
+    if (extras->isEmpty())
+        return true;
+    extras->insert(expirationProperty, QVariant::fromValue(Date::now().addingSeconds(secondsToReturn)));
+    return setAll(
+        lostFileStore(), *extras, keyForLostFile(fileName, fingerprint ? QString() : uid, fingerprint));
 }
 
 QVariantMap extrasOfLostFile(const MemoFile &file, const QString &formerName, Error *error) {

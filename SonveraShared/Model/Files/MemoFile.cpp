@@ -19,9 +19,10 @@
 
 namespace {
 
+/// Also behind a link: people keep their memos on other disks.
 bool isFolder(const QByteArray &path) {
     struct stat status;
-    return isThere(path, &status) && S_ISDIR(status.st_mode);
+    return ::stat(path.constData(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
 } // namespace
@@ -78,7 +79,23 @@ bool isSameFileName(const QString &one, const QString &other) {
 
 bool isSameFile(const Url &one, const Url &other) {
     const QString path = one.path(), otherPath = other.path();
-    return path == otherPath || (isSameFileName(path, otherPath) && numberOfFile(one) == numberOfFile(other));
+    return path == otherPath ||
+           (isSameFileName(path, otherPath) && numberOfFile(one) == numberOfFile(other)) ||
+           wasRespelled(one, other) || wasRespelled(other, one);
+}
+
+bool wasRespelled(const Url &former, const Url &present) {
+    const QString name = former.lastPathComponent(), presentName = present.lastPathComponent();
+    const QByteArray path = systemPath(former.path());
+    if (isSameFileName(name, presentName) ||
+        !isSameFileName(name.toCaseFolded(), presentName.toCaseFolded()) ||
+        former.deletingLastPathComponent() != present.deletingLastPathComponent() || !isThere(path))
+        return false;
+    // Where cases count, a file that is there is listed, too.
+    QList<QByteArray> names;
+    return readNames(parentOf(path), names) && std::ranges::none_of(names, [&](const QByteArray &one) {
+        return isSameFileName(textOf(one), name);
+    });
 }
 
 QString titleForFileName(const QString &name) {

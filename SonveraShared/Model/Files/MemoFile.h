@@ -27,8 +27,11 @@ struct MemoFile {
 };
 /// In either Unicode form: programs and file systems change one into the other.
 bool isSameFileName(const QString &one, const QString &other);
-/// Whether both places are one: files that other programs have made may have both forms of a name.
+/// Whether both places are one: files that other programs have made may have both forms of a name, and some
+/// disks, such as exFAT's, don't tell cases apart.
 bool isSameFile(const Url &one, const Url &other);
+/// Whether the file's name has other cases now, on such a disk. It's found by the former one all the same.
+bool wasRespelled(const Url &former, const Url &present);
 /// What a memo is called whose file says nothing.
 QString titleForFileName(const QString &name);
 

@@ -23,7 +23,7 @@
 
 namespace {
 /// At a file that can't be saved now.
-constexpr double secondsBetweenLooks = 5;
+constexpr double secondsBetweenLooks = 5, secondsToMakeRoom = 60;
 
 /// Most who open a file, such as to set its date, have done so a moment later.
 bool isWrittenByOthers(const QString &path) {
@@ -175,6 +175,11 @@ bool Recording::commitRow(
     // A memo that was deleted before it got a row doesn't get it any more.
     if (!database || (row.primaryKey == 0 && isDeleted()))
         return fail(error, Error::cocoa(CocoaError::FileNoSuchFile));
+    // While the store can't follow a rename, the next start finds the file, and what lies beside it, by the
+    // former name.
+    const QString name = row.fileName;
+    row.fileName = MemoExtras::nameInStore(name);
+    const bool isStoreBehind = row.fileName != name;
     if (!row.editList.isEmpty())
         row.editList =
             EditList(row.editList.parts(MemoFolders::placeOfFileNamed(row.fileName, row.ubiquitous == 1)));
@@ -189,10 +194,14 @@ bool Recording::commitRow(
         m_transcript.wasNoted(row, transcriptionText);
         m_bookmarks.wereNoted(row);
     }
+    if (isStoreBehind)
+        saveFileLater(secondsToMakeRoom);
     const std::lock_guard lock(m_valuesLock);
     m_row.primaryKey = row.primaryKey;
     if (isSaved)
         m_rowChanges.wereSaved(changes);
+    if (isStoreBehind)
+        markChanged(Row);
     return isSaved;
 }
 
@@ -302,7 +311,7 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
 }
 
 void Recording::saveFailed(const Error &error) {
-    constexpr double secondsToMakeRoom = 60, secondsBetweenAlerts = 600;
+    constexpr double secondsBetweenAlerts = 600;
     const double now = MainLoop::shared().uptime();
     double since = 0;
     // What fails only for a moment is nothing to tell of.
@@ -313,7 +322,8 @@ void Recording::saveFailed(const Error &error) {
     saveFileLater(secondsToMakeRoom);
     // All memos on a full disk fail together.
     static std::atomic<double> lastAlert = -secondsBetweenAlerts;
-    if (now - lastAlert.exchange(now) < secondsBetweenAlerts)
+    double last = lastAlert;
+    if (now - last < secondsBetweenAlerts || !lastAlert.compare_exchange_strong(last, now))
         return;
     UserAlert{localizedText(u"SavingFailedTitle"_s),
         ::format(localizedText(u"SavingFailedMessage"_s), title()) + u'\n' + UserAlert::reasonOf(error), {}}
@@ -331,7 +341,12 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     QVariantMap information = unsaved.information;
     // What others have written since the memo read its file stays, and is read next.
     if (unsaved.changedKeys && fileModificationDateWhenHydrated() != dateBefore) {
-        const QVariantMap theirs = file->loadMetadataAndReturnError();
+        Error unreadable;
+        const QVariantMap theirs = file->loadMetadataAndReturnError(&unreadable);
+        if (unreadable && unreadable.domain() != RecordingFileErrorDomain) {
+            fail(error, unreadable);
+            return;
+        }
         const QString owner = theirs.value(RecordingFileMetadataKeyUID).toString();
         // Some keep but what they know, such as the title.
         for (const QString &key : unsaved.information.keys())
@@ -414,8 +429,8 @@ void Recording::removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const
     if (leftovers.areBesideFile)
         withExtrasOf(fileName,
             [](const QString &name) { return MemoExtras::deleteAllBookmarksForFileNamed(name, false); });
-    for (const QString &picture : leftovers.pictures)
-        FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
+    if (const auto list = recordingList())
+        list->removeUnusedPictures(leftovers.pictures);
 }
 
 QList<FileRemoval> Recording::ownFiles() const {
@@ -482,15 +497,20 @@ bool Recording::wasOwnFile(const MemoFile &file) const {
     if (!current || current == file.url || !isOwn(file))
         return false;
     // Otherwise it's a copy; but another file may have got the name of a renamed one.
-    return hasMemoFileGone(current) || (file.number != 0 && file.number == fileNumber() &&
-                                           file.number != numberOfFile(current) && !isOwn(MemoFile(current)));
+    return hasMemoFileGone(current) || wasRespelled(current, file.url) ||
+           (file.number != 0 && file.number == fileNumber() && file.number != numberOfFile(current) &&
+               !isOwn(MemoFile(current)));
 }
 
 void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
     const QString former = formerName.isNull() ? fileName() : formerName;
     // A title that the user gave may be the file's name, too.
+    const auto hasInformation = [](const QString &ownName) {
+        Error error;
+        return !MemoExtras::storedInformation(ownName, &error).isEmpty() || error;
+    };
     const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
-                            withExtrasOf({}, MemoExtras::storedInformation).isEmpty();
+                            !withExtrasOf({}, hasInformation);
     setFileName(name, isUbiquitous);
     if (isFromName)
         change(&RecordingRow::title, titleForFileName(name), titleKey, Row);

@@ -27,7 +27,10 @@ std::optional<Version> readVersion(const Url &url, const std::shared_ptr<FilePre
     bool isRead = false;
     const auto read = [&](const Url &place) {
         const auto file = RecordingFile::recordingFileWithURL(place);
-        const QVariantMap metadata = file->loadMetadataAndReturnError();
+        Error problem;
+        const QVariantMap metadata = file->loadMetadataAndReturnError(&problem);
+        if (problem && problem.domain() != RecordingFileErrorDomain)
+            return;
         QVariantMap values = metadata;
         values.insert(file->loadAudioPropertiesAndReturnError());
         takeValues(values, version.values);

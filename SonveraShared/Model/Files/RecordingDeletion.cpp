@@ -144,6 +144,15 @@ bool Recording::deleteRow(const Deletion &deletion, Error *error) {
     return !deletion.database || deletion.database->removeRow(primaryKey(), deletion.files, error);
 }
 
+bool Recording::removeRow() {
+    if (!deleteRow({sharedFrom(this), {}, {}, database()}))
+        return false;
+    databaseDidClose();
+    if (const auto progress = totalProgress())
+        progress->cancel();
+    return true;
+}
+
 void Recording::deleteFileWhenFree(Deletion deletion) {
     const auto &memo = deletion.memo;
     deletion.hold = memo->m_fileLock->take();

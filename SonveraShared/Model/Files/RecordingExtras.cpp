@@ -15,8 +15,9 @@ QVariantMap Recording::whatOnlyRowKnows() const {
     return information;
 }
 
-void Recording::takeExtrasFromTrash(const Url &trashed) {
-    takeExtras(MemoExtras::extrasInTrash(trashed));
+void Recording::takeExtrasFromTrash(const QVariantMap &extras) {
+    if (!takeExtras(extras))
+        takeNotesUnsaved(extras);
     const std::lock_guard lock(m_valuesLock);
     m_needsFileNameUpdateUsingTitle = true;
     markChanged(Row);
@@ -35,22 +36,35 @@ bool Recording::takeExtras(QVariantMap extras) {
     return areStored;
 }
 
-void Recording::keepExtrasOfLostFile() {
+void Recording::takeNotesUnsaved(const QVariantMap &extras) {
+    const auto stored = storedBookmarks();
+    if (const auto bookmarks = MemoExtras::bookmarksIn(extras);
+        bookmarks && (!stored || stored->elements.isEmpty()))
+        setBookmarks(bookmarks);
+    Error error;
+    if (const SVTranscription words = MemoExtras::transcriptionIn(extras);
+        !words.isNull() && savedTranscription(&error).isNull())
+        setTranscription(words);
+}
+
+bool Recording::keepExtrasOfLostFile() {
     const QString name = fileName();
     if (name.isEmpty())
-        return;
+        return true;
+    bool areKept = true;
     if (const auto bookmarks = m_bookmarks.state(); bookmarks.areLoaded && bookmarks.areUnsaved)
-        MemoExtras::setBookmarks(bookmarkListOf(bookmarks.elements), name);
+        areKept = MemoExtras::setBookmarks(bookmarkListOf(bookmarks.elements), name);
     if (const auto transcription = m_transcript.state().unsaved)
-        MemoExtras::storeTranscription(*transcription, name);
+        areKept = areKept && MemoExtras::storeTranscription(*transcription, name);
     // Nothing that the file says itself, or else it would be written when it's back.
+    Error error;
     QVariantMap information =
-        fingerprint() && isFileDirty() ? infoDictionary() : MemoExtras::storedInformation(name);
+        fingerprint() && isFileDirty() ? infoDictionary() : MemoExtras::storedInformation(name, &error);
     if (const double position = lastPosition(); position > 0)
         information.insert(lastPositionKey, position);
-    if (!information.isEmpty())
-        MemoExtras::storeInformation(information, name);
-    MemoExtras::keepExtrasOfLostFile(name, uid(), fingerprint());
+    if (!error && !information.isEmpty())
+        areKept = areKept && MemoExtras::storeInformation(information, name);
+    return areKept && !error && MemoExtras::keepExtrasOfLostFile(name, uid(), fingerprint());
 }
 
 void Recording::takeExtrasOfLostFile(const QString &formerName) {

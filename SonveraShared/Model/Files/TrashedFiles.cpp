@@ -32,6 +32,13 @@ TrashedFiles::TrashedFiles() {
     }
 }
 
+Url TrashedFiles::fileThatWas(const QString &formerPath, const QString &uid) const {
+    for (const File &file : m_byFormerPath.values(formerPath))
+        if (!uid.isEmpty() && uidOf(file.url) == uid)
+            return file.url;
+    return {};
+}
+
 QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &editList) const {
     const File own = m_files.value(trashed);
     QHash<QString, Url> parts;

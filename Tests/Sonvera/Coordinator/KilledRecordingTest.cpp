@@ -185,7 +185,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                 EXPECT_EQ(memo->bookmarks()->count(), 1);
                 // Those beside the file would come back when the last one is deleted.
                 EXPECT_TRUE(memo->commitSynchronously(true));
-                EXPECT_FALSE(MemoExtras::bookmarksForFileNamed(memo->fileName()));
+                EXPECT_FALSE(MemoExtras::bookmarksForFileNamed(memo->fileName(), nullptr));
             }
         }
     }

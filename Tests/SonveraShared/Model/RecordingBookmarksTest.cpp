@@ -1,5 +1,8 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/Format.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -124,8 +127,8 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     memo->commit();
     settle();
     EXPECT_EQ(memo->fileName(), u"Renamed.mp3"_s);
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"a.mp3"_s), nullptr);
-    const auto stored = MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_s);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"a.mp3"_s, nullptr), nullptr);
+    const auto stored = MemoExtras::bookmarksForFileNamed(u"Renamed.mp3"_s, nullptr);
     EXPECT_EQ(joined(stored), u"m"_s);
     EXPECT_FALSE(stored->bookmarkAtIndex(0)->image().isNull());
     EXPECT_FALSE(memo->areBookmarksDirty());
@@ -143,8 +146,69 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     // The next file of that name isn't this memo's.
     list->eraseAndRemoveRecording(memo);
     settle();
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Again.mp3"_s), nullptr);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"Again.mp3"_s, nullptr), nullptr);
     EXPECT_FALSE(QFile::exists(file));
+}
+
+TEST_F(RecordingBookmarksTest, TheyFollowTheirFileAsSoonAsTheStoreCan) {
+    // As on a full disk, SQLite takes back all that belongs together.
+    const auto refuse = [](bool isFull) {
+        const auto database =
+            SQLite::open(KTNSPropertiesManager::pathInLibraryIfRelativePath(u"Bookmarks.archive"_s),
+                std::chrono::seconds(1));
+        for (const char *change : {"INSERT", "UPDATE", "DELETE"})
+            EXPECT_TRUE(SQLite::execute(
+                database.get(), isFull ? format("CREATE TRIGGER no%s BEFORE %s ON properties BEGIN SELECT "
+                                                "RAISE(ROLLBACK, 'disk full'); END",
+                                             change, change)
+                                             .toUtf8()
+                                             .constData()
+                                       : format("DROP TRIGGER no%s", change).toUtf8().constData()));
+    };
+    const auto textsOf = [](const QString &name) {
+        Error error;
+        const QString texts = joined(MemoExtras::bookmarksForFileNamed(name, &error));
+        return error ? error.localizedDescription() : texts;
+    };
+    const auto add = [&](const QString &name) {
+        saveSound(MemoFolders::absoluteFilePathFor(name), tone({44100, 1}, 1, 440));
+        const auto memo = list->addRecordingFromLocalFileName(name);
+        settle();
+        return memo;
+    };
+    auto memo = add(u"former.mp3"_s);
+    memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0.5, u"m"_s)}));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    refuse(true);
+    memo->setTitle(u"later"_s);
+    memo->commitSynchronously(true);
+    EXPECT_EQ(memo->fileName(), u"later.mp3"_s);
+    EXPECT_EQ(textsOf(u"later.mp3"_s), u"m"_s);
+    // The next start looks there.
+    EXPECT_EQ(memo->database()->rows(false).first().fileName, u"former.mp3"_s);
+    auto other = add(u"former.mp3"_s);
+    EXPECT_EQ(textsOf(u"former.mp3"_s), QString());
+    refuse(false);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    EXPECT_EQ(memo->database()->rows(true).last().fileName, u"later.mp3"_s);
+    EXPECT_EQ(textsOf(u"later.mp3"_s) + textsOf(u"former.mp3"_s), u"m"_s);
+
+    refuse(true);
+    const QString uid = memo->uid();
+    list->eraseAndRemoveRecordings({memo, other});
+    settle();
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"later.mp3"_s);
+    other = add(u"later.mp3"_s);
+    EXPECT_EQ(textsOf(u"later.mp3"_s), QString());
+    const auto kept = [&] {
+        const auto extras = MemoExtras::extrasInTrash(trashed);
+        return extras ? joined(MemoExtras::bookmarksIn(*extras)) : u"unknown"_s;
+    };
+    EXPECT_EQ(kept(), u"m"_s);
+    refuse(false);
+    EXPECT_EQ(textsOf(u"later.mp3"_s), QString());
+    EXPECT_EQ(kept(), u"m"_s);
 }
 
 TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
@@ -155,11 +219,11 @@ TEST_F(RecordingBookmarksTest, ReadsWhatOldVersionsStored) {
     floats->addFloat(1.5);
     ASSERT_TRUE(manager->setProperty(
         QVariantMap{{u"TimestampsArray"_s, variantOf(floats)}}, u"Bookmarks"_s, u"old.mp3"_s));
-    const auto list = MemoExtras::bookmarksForFileNamed(u"old.mp3"_s);
+    const auto list = MemoExtras::bookmarksForFileNamed(u"old.mp3"_s, nullptr);
     ASSERT_TRUE(list && list->count() == 2);
     EXPECT_EQ(list->bookmarkAtIndex(0)->position(), 1.5);
     ASSERT_TRUE(MemoExtras::setBookmarks(make<BookmarkList>(), u"old.mp3"_s));
-    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"old.mp3"_s), nullptr);
+    EXPECT_EQ(MemoExtras::bookmarksForFileNamed(u"old.mp3"_s, nullptr), nullptr);
 }
 
 TEST_F(RecordingBookmarksTest, TakesOverWhatAnotherVersionHas) {

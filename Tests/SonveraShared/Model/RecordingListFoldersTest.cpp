@@ -239,6 +239,30 @@ TEST_F(RecordingListFoldersTest, KnowsAFileAgainThatNeverNamedItsMemo) {
         }
 }
 
+TEST_F(RecordingListFoldersTest, AFileWhoseNameGetsOtherCasesStaysOneMemo) {
+    // Disks that take both names for the same have the former one, too; TMPDIR may be on one.
+    for (const QString &name : {u"besuch.m4a"_s, u"besuch.mp3"_s}) {
+        const QString present = u'B' + name.mid(1);
+        saveSound(local(name), tone({44100, 1}, 1, 440));
+        scan();
+        const auto memo = list->recordingForFileName(name);
+        ASSERT_TRUE(memo);
+        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"m"_s)}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        ASSERT_EQ(std::rename(qPrintable(local(name)), qPrintable(local(present))), 0);
+        for (int look = 0; look < 2; ++look) {
+            scan();
+            EXPECT_EQ(list->count(), 1);
+            EXPECT_EQ(memo->fileName(), present);
+            EXPECT_EQ(memo->bookmarks()->count(), 1);
+        }
+        list->eraseAndRemoveRecording(memo);
+        settle();
+        scan();
+        EXPECT_TRUE(list->isEmpty());
+    }
+}
+
 TEST_F(RecordingListFoldersTest, AFileThatGoesBeforeItWasReadLeavesNoMemo) {
     // As one that another program has only begun to write.
     ASSERT_TRUE(FileManager::defaultManager().writeFile("RIFF", local(u"a.wav"_s)));
@@ -275,7 +299,7 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
         EXPECT_NE(memo->uid(), uid);
         EXPECT_EQ(memo->star(), 0);
         EXPECT_EQ(memo->lastPosition(), 0);
-        EXPECT_EQ(MemoExtras::bookmarksForFileNamed(name), nullptr);
+        EXPECT_EQ(MemoExtras::bookmarksForFileNamed(name, nullptr), nullptr);
         memo = nullptr;
         ASSERT_TRUE(QFile::remove(local(name)));
         scan();

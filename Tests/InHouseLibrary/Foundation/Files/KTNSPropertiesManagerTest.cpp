@@ -102,7 +102,7 @@ TEST_F(KTNSPropertiesManagerTest, KeepsOneValueForEachPair) {
 }
 
 TEST_F(KTNSPropertiesManagerTest, MakesAMissingTable) {
-    open()->setProperty(1, name, name);
+    ASSERT_TRUE(open()->setProperty(1, name, name));
     execute("DROP TABLE properties");
     const auto manager = open();
     EXPECT_TRUE(manager->setProperty(2, name, name));
@@ -118,6 +118,7 @@ TEST_F(KTNSPropertiesManagerTest, ReadableRowsSurviveADamagedPage) {
         EXPECT_GT(values.size(), 350) << pages.first();
         EXPECT_EQ(values.value(u"new"_s), u"new"_s);
         EXPECT_FALSE(QFile::exists(path + u"~backup"_s));
+        EXPECT_TRUE(QFile::remove(path + u".damaged"_s));
         execute("PRAGMA integrity_check");
     }
 }
@@ -152,7 +153,7 @@ TEST_F(KTNSPropertiesManagerTest, AnUnusableFileIsSetAsideUnlessItMayBeRecreated
 }
 
 TEST_F(KTNSPropertiesManagerTest, TellsALockedDatabaseFromOneWithoutTheValue) {
-    open()->setProperty(1, name, name);
+    ASSERT_TRUE(open()->setProperty(1, name, name));
     const auto isLocked = [&](const KTNSPropertiesManager::Pointer &manager) {
         Error error;
         EXPECT_FALSE(manager->propertyWithName(name, name, &error).isValid());
@@ -176,9 +177,36 @@ TEST_F(KTNSPropertiesManagerTest, TellsALockedDatabaseFromOneWithoutTheValue) {
     KTNSPropertiesManager::patience = patience;
 }
 
+TEST_F(KTNSPropertiesManagerTest, StoresTogetherAllOrNothing) {
+    const auto manager = open();
+    const auto store = [&](const QStringList &names) {
+        return manager->changeTogether([&] {
+            bool areStored = true;
+            // Whoever doesn't look at an answer must not change it.
+            for (const QString &each : names)
+                areStored = manager->setProperty(1, name, each);
+            return areStored;
+        });
+    };
+    // As when the disk is full, SQLite takes back what came before.
+    execute("CREATE TRIGGER full BEFORE INSERT ON properties WHEN new.fileName='b' BEGIN "
+            "SELECT RAISE(ROLLBACK, 'disk full'); END");
+    const auto names = [&] { return QStringList(manager->propertiesWithName(name).keys()); };
+    EXPECT_FALSE(store({u"a"_s, u"b"_s, u"c"_s}));
+    EXPECT_EQ(names(), QStringList());
+    EXPECT_TRUE(store({u"a"_s, u"c"_s}));
+    EXPECT_EQ(names(), (QStringList{u"a"_s, u"c"_s}));
+    EXPECT_FALSE(manager->changeTogether([&] { return manager->deleteAllProperties() && false; }));
+    EXPECT_EQ(names().size(), 2);
+    EXPECT_TRUE(manager->moveProperties(u"a"_s, u"c"_s));
+    EXPECT_EQ(names(), QStringList(u"c"_s));
+    EXPECT_TRUE(manager->moveProperties(u"a"_s, u"c"_s));
+    EXPECT_EQ(names(), QStringList(u"c"_s));
+}
+
 TEST_F(KTNSPropertiesManagerTest, ReportsWhatItCannotWrite) {
     const auto manager = open();
-    manager->setProperty(1, name, name);
+    ASSERT_TRUE(manager->setProperty(1, name, name));
     execute("CREATE TRIGGER full BEFORE UPDATE ON properties BEGIN SELECT RAISE(ABORT, 'disk full'); END");
     EXPECT_FALSE(manager->setProperty(2, name, name));
     ASSERT_EQ(log.size(), 1);

@@ -2,7 +2,19 @@
 
 #include "Platform/Files/FileManager.h"
 
+#include <QDir>
 #include <QTemporaryDir>
+
+TEST(MemoFileTest, OnlyAFolderThatIsThereSaysThatAFileHasGone) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(QDir(folder.path()).mkdir(u"folder"_s));
+    ASSERT_TRUE(QFile::link(folder.filePath(u"folder"_s), folder.filePath(u"link"_s)));
+    ASSERT_TRUE(QFile::link(folder.filePath(u"unmounted"_s), folder.filePath(u"dangling"_s)));
+    for (const auto &[name, hasGone] :
+        {std::pair(u"folder"_s, true), {u"link"_s, true}, {u"dangling"_s, false}, {u"unmounted"_s, false}})
+        EXPECT_EQ(hasMemoFileGone(Url::fromFilePath(folder.filePath(name + u"/a.m4a"_s), false)), hasGone)
+            << name.toStdString();
+}
 
 // What is stored of files that were lost tells them by it.
 TEST(MemoFileTest, FingerprintsStayTheSame) {

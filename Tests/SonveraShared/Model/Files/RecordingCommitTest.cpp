@@ -572,8 +572,9 @@ TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
     const Url trashed = KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(
         places[0].lastPathComponent());
     EXPECT_TRUE(KT_fileExistsAtURL(trashed));
-    EXPECT_EQ(
-        MemoExtras::extrasInTrash(trashed)[MemoExtras::informationKey].toMap()[Recording::lastPositionKey],
+    EXPECT_EQ(MemoExtras::extrasInTrash(trashed)
+                  ->value(MemoExtras::informationKey)
+                  .toMap()[Recording::lastPositionKey],
         0.25);
 }
 
