@@ -100,10 +100,10 @@ bool NewMemos::isWorthKeeping(Recording &recording) {
     return !values || ::isWorthKeeping(recording, *values);
 }
 
-void NewMemos::removeLeft(const RecordingList::Pointer &list) {
+void NewMemos::removeLeft(const RecordingList::Pointer &list, const QSet<QString> &unfinished) {
     for (const QString &uid : folder().keys()) {
-        // One of this run.
-        if (known().valuesOf(uid))
+        // One of this run, or with sound that couldn't be brought back yet.
+        if (known().valuesOf(uid) || unfinished.contains(uid))
             continue;
         const auto recording = list->recordingForUid(uid);
         const auto values = folder().read(uid);

@@ -230,6 +230,7 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     file.take.fileName = url.lastPathComponent();
     file.take.isOwnFile = bool(access);
     file.listener = m_transcription->listen(recording);
+    file.take.safetyCopy = backup.lastPathComponent();
     file.take.wordsNote = LiveTranscription::noteOf(file.listener);
     const auto tap = LiveTranscription::tapFor(file.listener);
     bool isOpen = false;

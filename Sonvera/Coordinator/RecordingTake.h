@@ -21,6 +21,8 @@ struct RecordingTake {
     QStringList bookmarksToMove;
     /// Other bookmarks may be in the memo's file, which can't be read.
     bool areBookmarksUnread = false;
+    /// In the trash; null without one.
+    QString safetyCopy;
     /// Names the note on the words that it still lacks. Null without transcription.
     QString wordsNote;
 

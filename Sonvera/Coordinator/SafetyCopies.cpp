@@ -23,6 +23,14 @@ void SafetyCopies::add(const Url &url) {
     KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(url);
 }
 
+void SafetyCopies::addLeft(const QString &name) {
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const Url url = name.isEmpty() ? Url() : trash->baseURL().appendingPathComponent(name);
+    if (url && KT_fileExistsAtURL(url) &&
+        !trash->originalURLForItemAtURL(KTNSFileManagerTrash::localURLForFileName(name)))
+        add(url);
+}
+
 bool SafetyCopies::removeOldest() {
     const auto trash = KTNSFileManagerTrash::defaultManager();
     const Url folder = trash->baseURL();

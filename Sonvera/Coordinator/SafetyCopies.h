@@ -8,6 +8,8 @@ namespace SafetyCopies {
 Url urlForFileNamed(const QString &name);
 /// Once it's whole.
 void add(const Url &url);
+/// The same for one that a crash has left, if it's still there, by its name in the trash.
+void addLeft(const QString &name);
 /// Makes room on a full disk. False when none is left, or the disk isn't full. Any thread.
 bool removeOldest();
 } // namespace SafetyCopies

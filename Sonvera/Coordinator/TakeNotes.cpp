@@ -1,15 +1,20 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Audio/WavWriter.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -58,7 +63,8 @@ QVariantMap dictionaryOf(const RecordingTake &take) {
         {u"file"_s, take.fileName}, {u"isOwnFile"_s, take.isOwnFile}, {u"isInserting"_s, take.isInserting},
         {u"bookmarksToMove"_s, QVariantList(take.bookmarksToMove.begin(), take.bookmarksToMove.end())},
         {u"areBookmarksUnread"_s, take.areBookmarksUnread}, {u"position"_s, take.positionOfFile},
-        {u"length"_s, take.lengthInFile}, {u"wordsNote"_s, take.wordsNote}};
+        {u"length"_s, take.lengthInFile}, {u"wordsNote"_s, take.wordsNote},
+        {u"safetyCopy"_s, take.safetyCopy}};
 }
 
 RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier) {
@@ -74,6 +80,7 @@ RecordingTake takeFrom(const QVariantMap &dictionary, const QString &identifier)
     take.positionOfFile = dictionary.value(u"position"_s).toDouble();
     take.lengthInFile = dictionary.value(u"length"_s).toDouble();
     take.wordsNote = dictionary.value(u"wordsNote"_s).toString();
+    take.safetyCopy = dictionary.value(u"safetyCopy"_s).toString();
     return take;
 }
 
@@ -85,13 +92,18 @@ Url fileOf(const Recording &recording, const RecordingTake &take) {
 /// Nothing when that can't be found out now.
 std::optional<double> repairedDuration(const Url &url, double sampleRate) {
     if (!KT_fileExistsAtURL(url))
-        return 0;
+        return hasMemoFileGone(url) ? std::optional(0.0) : std::nullopt;
     const auto file = RecordingFile::recordingFileWithURL(url);
     file->setExpectedSampleRate(sampleRate);
+    // A recording that was only cut off is closed where it is: a copy would need as much room again.
+    WavWriter cutOff;
+    const bool isClosed = url.pathExtension().compare(u"wav"_s, Qt::CaseInsensitive) == 0 &&
+                          file->needsRepair() && cutOff.openExisting(url.path()) && cutOff.finish(nullptr);
     Error error;
-    if (file->needsRepair() && !file->repairFileAndReturnError(&error) && error) {
+    if (!isClosed && file->needsRepair() && !file->repairFileAndReturnError(&error) && error) {
         MemoWork::memosLogger()->errorWithError(error);
-        // Such as for want of room.
+        if (error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
+            UserAlert::ofFailure(localizedText(u"RecordingNotCompleted"_s), error).present();
         if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
             return {};
     }
@@ -243,7 +255,8 @@ void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
             const std::lock_guard lock(mutex);
             waiting.remove(recording->uid());
         }
-        MemoExtras::setBookmarks(recording->bookmarks(), recording->fileName());
+        if (!MemoExtras::setBookmarks(recording->bookmarks(), recording->fileName()))
+            MemoWork::memosLogger()->error("Could not keep the bookmarks of \"%@\"", recording->title());
     });
 }
 
@@ -292,6 +305,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 takes += unnotedTakes(recording, notedFiles);
         }
         for (const RecordingTake &take : std::as_const(takes)) {
+            SafetyCopies::addLeft(take.safetyCopy);
             if (const auto recording = list->recordingForUid(take.recordingUid)) {
                 // Takes without a file were only expected.
                 const bool wasBegun = KT_fileExistsAtURL(fileOf(*recording, take));
@@ -299,13 +313,16 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 count += wasBegun && recording->duration() > 0;
                 if (isFinished)
                     recording->queueFileInfoDataRecalculation();
-            } else if (!KT_fileExistsAtURL(
+            } else if (hasMemoFileGone(
                            MemoFolders::localReferenceURL().appendingPathComponent(take.fileName))) {
                 // The memo was deleted. With its file still there, it may only be that its list isn't.
                 forget(take);
             }
         }
-        NewMemos::removeLeft(list);
+        QSet<QString> unfinished;
+        for (const RecordingTake &take : leftTakes())
+            unfinished.insert(take.recordingUid);
+        NewMemos::removeLeft(list, unfinished);
         MainLoop::shared().post([completion, count] { completion(count); });
     });
 }
