@@ -16,12 +16,18 @@
 
 #include <cmath>
 #include <mutex>
+#include <thread>
 
 const QString Defaults::didChange = u"NSUserDefaultsDidChangeNotification"_s;
 
 namespace {
 
 constexpr double writeDelaySeconds = 0.5;
+/// So long the end waits for the store of secrets.
+constexpr double longestEndSeconds = 3;
+
+/// In the file, the keys whose values lie among the secrets.
+const QString secretKeysKey = u"SecretSettings"_s;
 
 QVariantMap managedValues() {
     QString folders = qEnvironmentVariable("XDG_CONFIG_DIRS");
@@ -89,22 +95,22 @@ bool writeSecret(const QString &key, const QVariant &value) {
         const Secrets::Result result = secrets.remove(attributes);
         return result == Secrets::Result::Done || result == Secrets::Result::NotFound;
     }
-    const QByteArray text = value.toString().toUtf8();
-    Secrets::Result result = secrets.add(attributes, text, Identity::name + u": "_s + key);
-    if (result == Secrets::Result::Exists)
-        result = secrets.update(attributes, text);
-    return result == Secrets::Result::Done;
+    return secrets.put(attributes, value.toString().toUtf8(), Identity::name + u": "_s + key) ==
+           Secrets::Result::Done;
 }
 
 } // namespace
 
 struct Defaults::Private : std::enable_shared_from_this<Private> {
     struct Secret {
+        /// Whether the value, or that there is none, was read or set.
         bool isRead = false;
-        /// What the store of secrets holds, as far as it's known.
-        QVariant written;
+        /// What the store of secrets holds, and what it refused to take, as far as that's known.
+        std::optional<QVariant> written, refused;
         /// What an older file holds in the clear. It stays there until the store has it.
         QVariant inFile;
+
+        bool isToBeWritten(const QVariant &value) const { return isRead && written != value; }
     };
 
     explicit Private(const QString &path)
@@ -121,8 +127,11 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         if (isMap(contents)) {
             const std::lock_guard lock(mutex);
             QVariantMap values = contents.toMap();
-            for (auto &[key, secret] : secrets)
+            secretKeys += values.take(secretKeysKey).toStringList();
+            for (auto &[key, secret] : secrets) {
                 secret.inFile = values.value(key);
+                secret.isRead |= secret.inFile.isValid();
+            }
             values.insert(stored);
             stored = values;
             isRead = true;
@@ -162,10 +171,10 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
             handler(trouble);
     }
 
-    bool write() {
-        const bool isWritten = writeFile();
+    void write() {
+        writeFile();
+        writeSecrets();
         tellTroubles();
-        return isWritten;
     }
 
     bool writeFile() {
@@ -176,39 +185,103 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         isWriteScheduled = false;
         const quint64 current = lastChange;
         QVariantMap values = stored;
-        const std::map<QString, Secret> oldSecrets = secrets;
-        lock.unlock();
-        if (current == writtenChange)
-            return true;
-        bool areSecretsWritten = true;
-        for (const auto &[key, secret] : oldSecrets) {
+        for (const auto &[key, secret] : secrets) {
             const QVariant value = values.take(key);
-            if (writeSecretIfChanged(key, secret, value))
-                continue;
-            areSecretsWritten = false;
             if (value.isValid() && value == secret.inFile)
                 values.insert(key, value);
         }
+        if (!secretKeys.isEmpty())
+            values.insert(secretKeysKey, QVariantList(secretKeys.begin(), secretKeys.end()));
+        lock.unlock();
+        if (current == writtenChange)
+            return true;
         const bool isFileWritten = isReadable &&
                                    FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) &&
                                    PropertyList::writeFile(values, path, PropertyList::Format::Binary);
         if (std::exchange(couldWrite, isFileWritten) && !isFileWritten)
             note(Trouble::Unsaved);
-        if (!isFileWritten)
-            return false;
-        if (areSecretsWritten)
+        if (isFileWritten)
             writtenChange = current;
-        return areSecretsWritten;
+        return isFileWritten;
     }
 
-    bool writeSecretIfChanged(const QString &key, const Secret &secret, const QVariant &value) {
-        if (value == secret.written)
-            return true;
-        if (!writeSecret(key, value))
-            return false;
+    /// Those that differ from what the store holds. What it refused is only tried again at the end.
+    std::map<QString, QVariant> secretsToWrite(bool isEnd = false) const {
         const std::lock_guard lock(mutex);
-        secrets[key] = {true, value};
+        std::map<QString, QVariant> values;
+        for (const auto &[key, secret] : secrets) {
+            const QVariant value = stored.value(key);
+            if (secret.isToBeWritten(value) && (isEnd || secret.refused != value))
+                values.emplace(key, value);
+        }
+        return values;
+    }
+
+    /// After the file, which never waits for a user who is asked to unlock the store.
+    void writeSecrets(bool isEnd = false) {
+        const std::lock_guard writing(secretsMutex);
+        bool isFileOld = false;
+        for (const auto &[key, value] : secretsToWrite(isEnd)) {
+            const bool isWritten = writeSecret(key, value);
+            if (hasEnded)
+                return;
+            std::unique_lock lock(mutex);
+            Secret &secret = secrets[key];
+            if (isWritten) {
+                secret.written = value;
+                secret.refused.reset();
+                isFileOld |= std::exchange(secret.inFile, QVariant()).isValid();
+                isFileOld |= noteSecretKey(key, value.isValid());
+                continue;
+            }
+            secret.refused = value;
+            const bool isLost = value.isValid() && value != secret.inFile;
+            lock.unlock();
+            if (isLost)
+                note(Trouble::UnsavedSecret);
+        }
+        if (!isFileOld)
+            return;
+        {
+            const std::lock_guard lock(mutex);
+            ++lastChange;
+        }
+        writeFile();
+    }
+
+    /// With the mutex held. Answers whether that is new.
+    bool noteSecretKey(const QString &key, bool isKept) {
+        if (secretKeys.contains(key) == isKept)
+            return false;
+        if (isKept)
+            secretKeys.append(key);
+        else
+            secretKeys.removeAll(key);
         return true;
+    }
+
+    void writeSecretsSoon() {
+        if (secretsToWrite().empty() || areSecretsPosted.exchange(true))
+            return;
+        DispatchQueue::global()->async(whileAlive(this, [](Private &self) {
+            self.areSecretsPosted = false;
+            self.writeSecrets();
+            self.tellTroubles();
+        }));
+    }
+
+    /// Asks the user nothing, and gives up on a store that doesn't answer.
+    void writeLastSecrets() {
+        if (secretsToWrite(true).empty())
+            return;
+        const auto written = std::make_shared<Semaphore>();
+        std::thread([self = shared_from_this(), written] {
+            const Secrets::WithoutQuestions quiet;
+            self->writeSecrets(true);
+            written->signal();
+        }).detach();
+        written->wait(longestEndSeconds);
+        hasEnded = true;
     }
 
     /// Fetches the key's value if it is a secret that nobody asked for yet.
@@ -216,19 +289,31 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         {
             const std::lock_guard lock(mutex);
             const auto secret = secrets.find(key);
-            if (secret == secrets.end() || secret->second.isRead || stored.contains(key))
+            if (secret == secrets.end() || secret->second.isRead)
                 return;
         }
         QList<Secrets::Item> items;
-        if (Secrets::shared().find(attributesOfSecret(key), &items) == Secrets::Result::Unreachable)
-            return;
+        const Secrets::Result result = Secrets::shared().find(attributesOfSecret(key), &items);
         const std::lock_guard lock(mutex);
-        Secret &secret = secrets[key];
-        if (std::exchange(secret.isRead, true) || items.isEmpty())
+        if (result == Secrets::Result::Unreachable ||
+            (result == Secrets::Result::NotInSight && secretKeys.contains(key)))
             return;
-        secret.written = QString::fromUtf8(items.first().secret);
-        if (!stored.contains(key))
-            stored.insert(key, secret.written);
+        Secret &secret = secrets[key];
+        // Set or removed meanwhile.
+        if (std::exchange(secret.isRead, true))
+            return;
+        const QVariant value = items.isEmpty() ? QVariant() : QString::fromUtf8(items.first().secret);
+        secret.written = value;
+        if (noteSecretKey(key, value.isValid()))
+            scheduleWrite();
+        if (value.isValid())
+            stored.insert(key, value);
+    }
+
+    /// With the mutex held: what is stored for the key from now on replaces a secret that nobody has read.
+    void noteSecretSet(const QString &key) {
+        if (const auto secret = secrets.find(key); secret != secrets.end())
+            secret->second.isRead = true;
     }
 
     void readManagedValues() {
@@ -301,6 +386,9 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     // Belongs to who writes.
     bool isRead = false, couldWrite = true;
     quint64 writtenChange = 0;
+    /// Held while the store of secrets is written; never while the file waits for it.
+    std::mutex secretsMutex;
+    std::atomic<bool> areSecretsPosted = false, hasEnded = false;
 
     mutable std::mutex mutex;
     quint64 lastChange = 0;
@@ -309,6 +397,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     QVariantMap managed;
     QVariantMap registered;
     std::map<QString, Secret> secrets;
+    QStringList secretKeys;
     std::function<void(Trouble)> troubleHandler;
     QList<Trouble> untold;
     std::vector<std::weak_ptr<Follower>> followers;
@@ -332,13 +421,14 @@ Defaults::Defaults(const QString &path)
 }
 
 Defaults::~Defaults() {
-    synchronize();
+    d->writeFile();
+    d->writeLastSecrets();
 }
 
 bool Defaults::isKnown(const QString &key) const {
     const std::lock_guard lock(d->mutex);
     const auto secret = d->secrets.find(key);
-    return secret == d->secrets.end() || secret->second.isRead || d->stored.contains(key);
+    return secret == d->secrets.end() || secret->second.isRead;
 }
 
 QVariant Defaults::value(const QString &key) const {
@@ -349,12 +439,12 @@ QVariant Defaults::value(const QString &key) const {
 void Defaults::set(const QString &key, const QVariant &value) {
     if (!value.isValid())
         return remove(key);
-    d->readSecretIfNeeded(key);
     const QByteArray form = PropertyList::write(value, PropertyList::Format::Binary);
     if (form.isEmpty())
         throw Exception(InvalidArgumentException, u"The setting \"%1\" can't hold a value of type %2."_s.arg(
                                                       key, QString::fromLatin1(value.typeName())));
     d->change(key, [&] {
+        d->noteSecretSet(key);
         const auto old = d->stored.constFind(key);
         // Compared as stored, since 1, 1.0 and true are different settings.
         if (old != d->stored.cend() && PropertyList::write(*old, PropertyList::Format::Binary) == form)
@@ -375,8 +465,11 @@ qint64 Defaults::increment(const QString &key) {
 }
 
 void Defaults::remove(const QString &key) {
-    d->readSecretIfNeeded(key);
-    d->change(key, [&] { return d->stored.remove(key) > 0; });
+    d->change(key, [&] {
+        const auto secret = d->secrets.find(key);
+        const bool isUnread = secret != d->secrets.end() && !std::exchange(secret->second.isRead, true);
+        return d->stored.remove(key) > 0 || isUnread;
+    });
 }
 
 bool Defaults::contains(const QString &key) const {
@@ -402,6 +495,7 @@ void Defaults::keepSecret(const QString &key) {
     // From a file that still held it.
     if (isNew && d->stored.contains(key)) {
         secret->second.inFile = d->stored.value(key);
+        secret->second.isRead = true;
         d->scheduleWrite();
     }
 }
@@ -454,5 +548,8 @@ void Defaults::setTroubleHandler(std::function<void(Trouble)> handler) {
 }
 
 bool Defaults::synchronize() {
-    return d->write();
+    const bool isWritten = d->writeFile();
+    d->writeSecretsSoon();
+    d->tellTroubles();
+    return isWritten;
 }

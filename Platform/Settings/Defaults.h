@@ -38,8 +38,8 @@ public:
     /// Fallbacks, kept in memory only.
     void registerDefaults(const QVariantMap &values);
     /// Keeps this key's text among the user's secrets (see Secrets), not in the file. Called before the key
-    /// is used; its first use may take as long as the user needs to unlock them. While they can't be reached,
-    /// a value that was set stays in memory and is written with the next change.
+    /// is used; reading it first may take as long as the user needs to unlock them. While they can't be
+    /// reached, a value that was set stays in memory; it is written when it changes, or at the end.
     void keepSecret(const QString &key);
     /// False for a secret that nobody has asked for yet, or couldn't reach. The main thread doesn't ask for
     /// it: that may take long, and then a missing value doesn't say that there is none.
@@ -60,14 +60,15 @@ public:
 
     /// What the user has to know of the file. It is told once for each time that it begins.
     enum class Trouble {
-        Damaged, ///< All settings began anew; the old file has been set aside.
-        Unsaved, ///< Changes are kept in memory only.
+        Damaged,       ///< All settings began anew; the old file has been set aside.
+        Unsaved,       ///< Changes are kept in memory only.
+        UnsavedSecret, ///< The user's secrets can't be reached; one that was set is kept in memory only.
     };
     /// Called from any thread; at once for what has happened already.
     void setTroubleHandler(std::function<void(Trouble)> handler);
 
-    /// Writes now. False when the file can't be written; the values stay and are written with the next
-    /// change.
+    /// Writes the file now, and secrets in the background. False when the file can't be written; the values
+    /// stay and are written with the next change.
     bool synchronize();
 
 private:

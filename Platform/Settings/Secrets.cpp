@@ -22,6 +22,8 @@ public:
 
 } // namespace
 
+thread_local int Secrets::WithoutQuestions::count = 0;
+
 Secrets &Secrets::shared() {
     // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
     static const QString &folder = *new QString(Containers::library() + u"/Secrets"_s);

@@ -13,11 +13,33 @@
 /// may take as long as the user needs for the unlocking.
 class Secrets {
 public:
-    enum class Result { Done, NotFound, Exists, Unreachable };
+    enum class Result {
+        Done,
+        NotFound,
+        /// From find(): what is open has no such item, but not all is open, or there is no keyring at all. A
+        /// new secret may be stored then. Who kept one takes it for unreachable: nothing may be deleted or
+        /// replaced because it is missing.
+        NotInSight,
+        Exists,
+        Unreachable,
+    };
     using Attributes = QMap<QString, QString>;
     struct Item {
         Attributes attributes;
         QByteArray secret;
+    };
+
+    /// While one exists, calls from its thread never ask the user to unlock anything.
+    class WithoutQuestions {
+    public:
+        WithoutQuestions() { ++count; }
+        ~WithoutQuestions() { --count; }
+        WithoutQuestions(const WithoutQuestions &) = delete;
+        WithoutQuestions &operator=(const WithoutQuestions &) = delete;
+        static bool apply() { return count > 0; }
+
+    private:
+        static thread_local int count;
     };
 
     /// The Secret Service, or an encrypted file where no session bus runs. Chosen at first use, and kept.

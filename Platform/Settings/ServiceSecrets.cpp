@@ -76,15 +76,69 @@ CollectionPointer existingCollection(SecretService *service, GError **error) {
         service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, error));
 }
 
+using VariantPointer = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
+
+/// Null when the service doesn't answer with the type.
+VariantPointer answerOf(SecretService *service, const char *path, const char *interface, const char *method,
+    GVariant *arguments, const char *type) {
+    GDBusProxy *proxy = G_DBUS_PROXY(service);
+    return {
+        g_dbus_connection_call_sync(g_dbus_proxy_get_connection(proxy), g_dbus_proxy_get_name(proxy), path,
+            interface, method, arguments, G_VARIANT_TYPE(type), G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr),
+        &g_variant_unref};
+}
+
+VariantPointer propertyOf(
+    SecretService *service, const char *path, const char *interface, const char *name, const char *type) {
+    const VariantPointer answer = answerOf(service, path, "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", interface, name), "(v)");
+    GVariant *value = nullptr;
+    if (answer)
+        g_variant_get(answer.get(), "(v)", &value);
+    VariantPointer property(value, &g_variant_unref);
+    if (property && !g_variant_is_of_type(value, G_VARIANT_TYPE(type)))
+        property.reset();
+    return property;
+}
+
+/// Whether there is a keyring, and none is locked. Asked anew each time, since what libsecret remembers may
+/// be old. The one that ends with the session doesn't count.
+bool isAllOpen(SecretService *service) {
+    const char *path = g_dbus_proxy_get_object_path(G_DBUS_PROXY(service));
+    const char *interface = "org.freedesktop.Secret.Service";
+    const VariantPointer keyrings = propertyOf(service, path, interface, "Collections", "ao");
+    const VariantPointer session =
+        answerOf(service, path, interface, "ReadAlias", g_variant_new("(s)", "session"), "(o)");
+    const char *sessionPath = nullptr;
+    if (session)
+        g_variant_get(session.get(), "(&o)", &sessionPath);
+    bool isAnyThere = false;
+    for (gsize index = 0; keyrings && index < g_variant_n_children(keyrings.get()); ++index) {
+        const char *keyring = nullptr;
+        g_variant_get_child(keyrings.get(), index, "&o", &keyring);
+        if (g_strcmp0(keyring, sessionPath) == 0)
+            continue;
+        const VariantPointer isLocked =
+            propertyOf(service, keyring, "org.freedesktop.Secret.Collection", "Locked", "b");
+        if (!isLocked || g_variant_get_boolean(isLocked.get()))
+            return false;
+        isAnyThere = true;
+    }
+    return isAnyThere;
+}
+
 /// False without an error when the user refuses.
 bool unlock(SecretService *service, SecretCollection *collection, GError **error) {
+    if (Secrets::WithoutQuestions::apply())
+        return false;
     GList locked{collection, nullptr, nullptr};
     return secret_service_unlock_sync(service, &locked, nullptr, nullptr, error) == 1;
 }
 
 bool searchOnce(SecretService *service, const Secrets::Attributes &attributes, GError **error,
     std::vector<ItemPointer> *items) {
-    const int flags = SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS;
+    const int flags = SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS |
+                      (Secrets::WithoutQuestions::apply() ? 0 : SECRET_SEARCH_UNLOCK);
     GError *failure = nullptr;
     GList *found = secret_service_search_sync(
         service, nullptr, tableOf(attributes).get(), SecretSearchFlags(flags), nullptr, &failure);
@@ -117,7 +171,7 @@ bool search(SecretService *service, const Secrets::Attributes &attributes, GErro
 CollectionPointer defaultCollection(SecretService *service, GError **error) {
     CollectionPointer collection = existingCollection(service, error);
     // A user who refuses to have one isn't told from a failure.
-    if (!collection && !*error)
+    if (!collection && !*error && !Secrets::WithoutQuestions::apply())
         collection.reset(secret_collection_create_sync(
             service, "Default", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, nullptr));
     const bool isLocked = collection && secret_collection_get_locked(collection.get());
@@ -186,7 +240,9 @@ Secrets::Result ServiceSecrets::find(const Attributes &attributes, QList<Item> *
             const char *bytes = secret_value_get(value.get(), &size);
             items->append({attributesOf(item.get()), QByteArray(bytes, size)});
         }
-        result = items->isEmpty() ? Result::NotFound : Result::Done;
+        result = !items->isEmpty()    ? Result::Done
+                 : isAllOpen(service) ? Result::NotFound
+                                      : Result::NotInSight;
         return true;
     });
     return result;

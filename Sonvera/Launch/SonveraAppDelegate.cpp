@@ -76,11 +76,17 @@ bool isAddress(const QString &argument) {
 }
 
 void tellSettingsTrouble(Defaults::Trouble trouble) {
-    const bool isDamaged = trouble == Defaults::Trouble::Damaged;
-    UserAlert{localizedText(isDamaged ? u"Launch-DamagedSettingsTitle"_s : u"Launch-UnsavedSettingsTitle"_s),
-        localizedText(isDamaged ? u"Launch-DamagedSettingsMessage"_s : u"Launch-UnsavedSettingsMessage"_s),
-        {}}
-        .present();
+    const auto tell = [](const QString &title, const QString &message) {
+        UserAlert{localizedText(title), localizedText(message), {}}.present();
+    };
+    switch (trouble) {
+    case Defaults::Trouble::Damaged:
+        return tell(u"Launch-DamagedSettingsTitle"_s, u"Launch-DamagedSettingsMessage"_s);
+    case Defaults::Trouble::Unsaved:
+        return tell(u"Launch-UnsavedSettingsTitle"_s, u"Launch-UnsavedSettingsMessage"_s);
+    case Defaults::Trouble::UnsavedSecret:
+        return tell(u"Launch-UnsavedPasswordTitle"_s, u"Launch-UnsavedPasswordMessage"_s);
+    }
 }
 
 /// The monitor that the window stood on may be gone, or smaller.

@@ -20,7 +20,8 @@ Secrets::Attributes attributesOf(const ENCredentials &credentials) {
 }
 
 bool isReached(Secrets::Result result, const char *message, Error *error) {
-    if (result != Secrets::Result::Unreachable)
+    // Who looks for a token has kept one.
+    if (result != Secrets::Result::Unreachable && result != Secrets::Result::NotInSight)
         return true;
     const Error reason(
         CocoaErrorDomain, CocoaError::FileReadNoPermission, localizedText(u"Evernote-KeyringUnreachable"_s));

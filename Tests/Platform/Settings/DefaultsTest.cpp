@@ -4,6 +4,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Exception.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -154,11 +155,35 @@ TEST_F(DefaultsTest, KeepsSecretsOutOfTheFile) {
     Defaults(path).set(key, u"old"_s);
     const QString storeKey = Containers::library() + u"/Secrets/key"_s;
     ASSERT_TRUE(QFile::rename(storeKey, storeKey + u'x'));
-    EXPECT_FALSE(reopened()->synchronize());
+    EXPECT_TRUE(reopened()->synchronize());
     EXPECT_TRUE(PropertyList::readFile(path).toMap().contains(key));
     ASSERT_TRUE(QFile::rename(storeKey + u'x', storeKey));
     EXPECT_EQ(reopened()->string(key), u"old"_s);
     EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
+
+    // The other settings don't wait for it. The user hears of a new one that can't be kept, once; the end
+    // tries again.
+    ASSERT_TRUE(QFile::rename(storeKey, storeKey + u'x'));
+    {
+        const auto defaults = reopened();
+        std::atomic<int> troubles = 0;
+        defaults->setTroubleHandler([&](Defaults::Trouble trouble) {
+            EXPECT_EQ(trouble, Defaults::Trouble::UnsavedSecret);
+            ++troubles;
+        });
+        EXPECT_FALSE(defaults->isKnown(key));
+        defaults->set(key, u"new"_s);
+        for (const int value : {1, 2}) {
+            defaults->set(u"other"_s, value);
+            EXPECT_TRUE(defaults->synchronize());
+            DispatchQueue::global()->drain();
+            EXPECT_EQ(PropertyList::readFile(path).toMap().value(u"other"_s), value);
+        }
+        EXPECT_EQ(troubles, 1);
+        ASSERT_TRUE(QFile::rename(storeKey + u'x', storeKey));
+    }
+    EXPECT_FALSE(PropertyList::readFile(path).toMap().contains(key));
+    EXPECT_EQ(reopened()->string(key), u"new"_s);
 }
 
 TEST_F(DefaultsTest, ReadsAFileThatWasOutOfReachAtFirst) {

@@ -189,6 +189,22 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     EXPECT_EQ(items[0].secret, "new");
     EXPECT_FALSE(appearsBelow(keyring.folder.filePath(u"data"_s), "new"));
 
+    // What isn't in sight may yet be there, until every keyring is open.
+    EXPECT_EQ(secrets.find(item("mail", "nobody"), &items), Result::NotFound);
+    keyring.stop();
+    const QString usual = keyring.folder.filePath(u"data/keyrings/login.keyring"_s);
+    const QString other = keyring.folder.filePath(u"data/keyrings/other.keyring"_s);
+    ASSERT_TRUE(QFile::rename(usual, other));
+    keyring.start();
+    EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::NotInSight);
+    EXPECT_EQ(secrets.put(item("mail", "nobody"), "1", {}), Result::Done);
+    EXPECT_EQ(secrets.remove(item("mail", "nobody")), Result::Done);
+    keyring.stop();
+    // Nor does it mean anything that there is no keyring at all.
+    ASSERT_TRUE(QFile::rename(other, keyring.folder.filePath(u"away"_s)) && QFile::remove(usual));
+    keyring.start(false);
+    EXPECT_EQ(secrets.find(item("mail", "ann"), &items), Result::NotInSight);
+
     // Without a record, and no way to make one, no store is taken.
     const QString mark = Containers::library() + u"/SecretService"_s;
     ASSERT_TRUE(QFile::remove(mark));
