@@ -7,10 +7,17 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace {
 const QString validLocksKey = u"KTNSLockCodesManagerCodeValidLocks"_s;
 const QString deactiveDateKey = u"KTNSLockCodesManagerCodeDeactiveDate"_s;
+const QString wrongCodesKey = u"KTNSLockCodesManagerWrongCodes"_s;
+const QString wrongCodeDateKey = u"KTNSLockCodesManagerWrongCodeDate"_s;
 constexpr int simpleCodes = 10000;
+constexpr int freeTries = 3;
+constexpr double firstWaitSeconds = 5, longestWaitSeconds = 60;
 } // namespace
 
 const std::shared_ptr<KTNSLockCodesManager> &KTNSLockCodesManager::sharedManager() {
@@ -64,6 +71,29 @@ bool KTNSLockCodesManager::isLockCodeValid(
         return false;
     didValidateLockCodeForCodeKey(forCodeKey);
     return true;
+}
+
+// Tries
+
+void KTNSLockCodesManager::noteCode(bool isRight) {
+    const int wrongCodes = m_defaultStorage.value(wrongCodesKey).toInt();
+    if (isRight && wrongCodes == 0)
+        return;
+    m_defaultStorage.set(wrongCodesKey, isRight ? QVariant() : QVariant(wrongCodes + 1));
+    m_defaultStorage.set(wrongCodeDateKey, isRight ? QVariant() : QVariant::fromValue(Date::now()));
+    // Whoever ends the program now doesn't begin anew.
+    m_defaultStorage.writeSoon();
+}
+
+int KTNSLockCodesManager::secondsUntilNextCode() const {
+    const int waits = m_defaultStorage.value(wrongCodesKey).toInt() - freeTries;
+    const QVariant last = m_defaultStorage.value(wrongCodeDateKey);
+    if (waits <= 0 || !isDate(last))
+        return 0;
+    const double wait = std::min(std::ldexp(firstWaitSeconds, std::min(waits, 10) - 1), longestWaitSeconds);
+    const double passed = Date::now().secondsSince(last.value<Date>());
+    // A clock that was set back makes nobody wait longer.
+    return int(std::ceil(wait - std::clamp(passed, 0.0, wait)));
 }
 
 // Validity

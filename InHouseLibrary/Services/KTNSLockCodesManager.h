@@ -14,10 +14,14 @@ enum class KTNSLockCodesManagerError {
     /// The keyring answers, and has none.
     SecretMissing = 3,
     EncryptionFailed = 4,
+    /// The keyrings that are open have none, but others are locked, or there is no keyring at all.
+    SecretNotInSight = 5,
 };
 
 /// The code of the application's own lock.
 inline const QString KTUILockViewControllerCodeKey = u"ApplicationLockCode"_s;
+/// Where memos are sent by default, with the encrypted password of its archives.
+inline const QString KTNSLockCodesManagerDestinationKey = u"DefaultSendServer"_s;
 /// Behind a key, the checksum of its record.
 inline const QString KTNSLockCodesManagerChecksumPartialKey = u"-Chk"_s;
 /// For how many seconds a code stays valid after the application was left.
@@ -38,13 +42,19 @@ public:
 
     // The secret. Null comes with the error that says why.
     static QString existingSecret(Error *error = nullptr);
-    /// Made when the keyring answers that there is none.
+    /// Made when the keyring answers that there is none; also when none is in sight, and nothing stored needs
+    /// a former one.
     static QString secret(Error *error = nullptr);
     enum class Needs { ExistingSecret, AnySecret };
     /// Calls on the main thread when the operations below don't wait any more, or with the reason why there
     /// is no secret. At once if it is known already.
     static void withSecret(Needs needs, const std::function<void(const Error &)> &call);
 
+    /// Whether it may be there another time.
+    static bool isSecretOutOfReach(const Error &error) {
+        return error.is(KTNSLockCodesManagerErrorDomain, int(KTNSLockCodesManagerError::SecretUnreachable)) ||
+               error.is(KTNSLockCodesManagerErrorDomain, int(KTNSLockCodesManagerError::SecretNotInSight));
+    }
     /// Whether the keyring has given it to this run of the program.
     static bool isSecretKnown();
     /// Tests: as after a restart.
@@ -87,6 +97,11 @@ public:
     bool isLockCodeValid(const QString &code, const QString &forCodeKey);
     bool isLockCodeValid(const QString &code, const QString &forCodeKey, const LockCodeStorage &usingStorage);
     static bool isStoredAsPlainText(const QString &lockCode) { return lockCode.size() <= 4; }
+
+    /// Wrong codes count until a right one, also after a restart; from the fourth on, the next has to wait.
+    void noteCode(bool isRight);
+    /// How long, in whole seconds.
+    int secondsUntilNextCode() const;
 
     void didValidateLockCodeForCodeKey(const QString &codeKey);
     /// True without a code.

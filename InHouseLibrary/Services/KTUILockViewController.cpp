@@ -6,6 +6,7 @@
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/SystemLog.h"
 
 namespace {
@@ -251,6 +252,10 @@ QString Lock::storedCode() const {
 void Lock::checkCode(const QString &code) {
     if (m_attempts >= m_maxNumberOfTries)
         return fail();
+    if (codes().secondsUntilNextCode() > 0) {
+        showFailure();
+        return;
+    }
     if (const auto delegate = m_delegate.lock()) {
         if (const auto answer = delegate->lockViewControlerShouldAcceptInputType(this, InputType::Code, code))
             return codeWasChecked(*answer, code);
@@ -273,6 +278,7 @@ void Lock::checkCode(const QString &code) {
 }
 
 void Lock::codeWasChecked(bool isRight, const QString &code) {
+    codes().noteCode(isRight);
     if (!isRight)
         return fail();
     if (m_screen == Screen::OldCode)
@@ -315,13 +321,21 @@ void Lock::showProblem(const Error &problem) {
 
 void Lock::fail() {
     m_attempts = std::min(m_attempts + 1, m_maxNumberOfTries);
-    showScreen(m_screen);
-    const bool isOver = m_attempts >= m_maxNumberOfTries;
-    const QString comment = interfaceText(isOver ? "TooManyAttempts" : "WrongPassword");
-    lockView()->setComment(comment, true);
-    Accessibility::announce(comment);
+    const bool isOver = showFailure();
     if (const auto delegate = m_delegate.lock(); delegate && isOver)
         delegate->lockViewControlerDidFail(this);
+}
+
+bool Lock::showFailure() {
+    showScreen(m_screen);
+    const bool isOver = m_attempts >= m_maxNumberOfTries;
+    const int wait = codes().secondsUntilNextCode();
+    const QString comment = isOver     ? interfaceText("TooManyAttempts")
+                            : wait > 0 ? format(interfaceText("WrongPasswordWait"), wait)
+                                       : interfaceText("WrongPassword");
+    lockView()->setComment(comment, true);
+    Accessibility::announce(comment);
+    return isOver;
 }
 
 // The end

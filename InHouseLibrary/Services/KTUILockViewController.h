@@ -112,6 +112,8 @@ private:
     void setNewCode(const QString &code);
     void showProblem(const Error &problem);
     void fail();
+    /// Answers whether no try is left.
+    bool showFailure();
     void succeed(InputType inputType, const QString &code);
     void leave();
     void activateFirstResponder();

@@ -46,10 +46,10 @@ QString keep(const QString &secret) {
 }
 
 QString refuse(Code code, Error *error) {
-    const char *text = code == Code::SecretUnreachable ? "LockSecretUnreachable"
-                       : code == Code::SecretDamaged   ? "LockSecretDamaged"
-                       : code == Code::SecretMissing   ? "LockSecretMissing"
-                                                       : "LockEncryptionFailed";
+    const char *text = code == Code::SecretDamaged      ? "LockSecretDamaged"
+                       : code == Code::SecretMissing    ? "LockSecretMissing"
+                       : code == Code::EncryptionFailed ? "LockEncryptionFailed"
+                                                        : "LockSecretUnreachable";
     if (error)
         *error = Error(KTNSLockCodesManagerErrorDomain, int(code), interfaceText(text));
     return {};
@@ -59,6 +59,13 @@ QString newSecret() {
     const QByteArray random = AesGcm::randomBytes(secretSize);
     const QString text = KT_base64Encoding(random);
     return random.isEmpty() || text.isEmpty() ? QUuid::createUuid().toString(QUuid::WithoutBraces) : text;
+}
+
+/// Whether a new secret would make something that is stored useless.
+bool isFormerSecretNeeded() {
+    const Defaults &defaults = Defaults::standard();
+    return !Manager::isStoredAsPlainText(defaults.string(KTUILockViewControllerCodeKey)) ||
+           defaults.string(KTNSLockCodesManagerDestinationKey).contains(u"password="_s);
 }
 
 /// Asks the keyring only once for each run of the program.
@@ -78,7 +85,9 @@ QString find(Manager::Needs needs, Error *error) {
             kSecAttrAccessibleAfterFirstUnlockThisDeviceOnly, secretKey);
         return keep(existing);
     }
-    if (needs == Manager::Needs::ExistingSecret || problem.code() != int(Code::SecretMissing)) {
+    const bool isMissing = problem.code() == int(Code::SecretMissing) ||
+                           (problem.code() == int(Code::SecretNotInSight) && !isFormerSecretNeeded());
+    if (needs == Manager::Needs::ExistingSecret || !isMissing) {
         if (error)
             *error = problem;
         return {};
@@ -108,6 +117,8 @@ QString Manager::existingSecret(Error *error) {
     const Secrets::Item item = KTNSKeychainUtilities::keychainDictionaryForKey(secretKey, &status);
     if (status == Secrets::Result::NotFound)
         return refuse(Code::SecretMissing, error);
+    if (status == Secrets::Result::NotInSight)
+        return refuse(Code::SecretNotInSight, error);
     if (status != Secrets::Result::Done)
         return refuse(Code::SecretUnreachable, error);
     const QString text = KTNSKeychainUtilities::objectOfClasses({u"NSString"_s}, item.secret).toString();
