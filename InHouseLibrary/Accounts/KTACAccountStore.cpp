@@ -23,6 +23,11 @@ constexpr qsizetype end = std::numeric_limits<qsizetype>::max();
 /// The user may be asked to unlock the secrets, and may not be there.
 constexpr double longestWaitSeconds = 10;
 
+/// In the list, whether the account's credential lies among the secrets.
+const QString hasSecretKey = u"HasSecret"_s;
+/// Beside the list, where secrets lie that no account of it needs any more.
+const QString unneededSlotsKey = u"KTACAccountStoreUnneededSecrets"_s;
+
 constexpr double firstRetrySeconds = 60, longestRetrySeconds = 600;
 
 /// Under what the account's credential is kept; empty for an account that has none.
@@ -62,6 +67,8 @@ struct KTACAccountStore::Private {
         std::optional<QString> secret;
         /// Whether it came with the list, where it stays until it lies among the secrets.
         bool isInList = false;
+        /// Whether there was one when the list was written.
+        bool isExpected = false;
     };
 
     Defaults *defaults = nullptr;
@@ -83,6 +90,9 @@ struct KTACAccountStore::Private {
     QList<Renewal> renewals;
     /// Accounts whose credential has changed, but isn't stored.
     QSet<QString> unsaved;
+    /// Where secrets lie that no account needs any more. They go once the list without them is written.
+    QList<Slot> unneeded;
+    bool isListWritten = true;
 
     Secrets &keyring() const { return secrets ? *secrets : Secrets::shared(); }
 
@@ -131,7 +141,8 @@ struct KTACAccountStore::Private {
             const Account account = KTACAccount::accountWithDictionary(dictionary.toMap());
             const auto type = account->accountType();
             const Slot slot = slotOf(*account);
-            stored.insert(account->identifier(), {slot, {}, account->credential().has_value()});
+            stored.insert(account->identifier(), {slot, {}, account->credential().has_value(),
+                                                     dictionary.toMap().value(hasSecretKey).toBool()});
             if (!account->credential() && !slot.isEmpty())
                 account->setCredentialPending();
             // Accounts that need linking are repaired once they have their credentials.
@@ -141,18 +152,42 @@ struct KTACAccountStore::Private {
             accounts << account;
         }
         list = accounts;
+        for (const QVariant &slot : defaults->array(unneededSlotsKey)) {
+            unneeded.append(Slot());
+            const QVariantMap attributes = slot.toMap();
+            for (auto pair = attributes.begin(); pair != attributes.end(); ++pair)
+                unneeded.last().insert(pair.key(), pair->toString());
+        }
     }
 
+    /// Also removes the secrets that aren't needed any more.
     bool writeList() {
         QVariantList dictionaries;
         for (const Account &account : accounts()) {
             const Stored own = stored.value(account->identifier());
-            dictionaries << account->dictionaryForValuesWithCredential(own.isInList && !own.secret);
+            QVariantMap dictionary = account->dictionaryForValuesWithCredential(own.isInList && !own.secret);
+            if (own.secret ? !own.secret->isEmpty() && !own.slot.isEmpty() : own.isExpected)
+                dictionary.insert(hasSecretKey, true);
+            dictionaries << dictionary;
         }
         defaults->set(
             KTACAccountStoreUserDefaultsKey, dictionaries.isEmpty() ? QVariant() : QVariant(dictionaries));
+        storeUnneeded();
         isChanged = false;
-        return defaults->synchronize();
+        isListWritten = defaults->synchronize();
+        clearUnneeded();
+        return isListWritten;
+    }
+
+    void storeUnneeded() {
+        QVariantList slots;
+        for (const Slot &slot : std::as_const(unneeded)) {
+            QVariantMap attributes;
+            for (auto pair = slot.begin(); pair != slot.end(); ++pair)
+                attributes.insert(pair.key(), pair.value());
+            slots << attributes;
+        }
+        defaults->set(unneededSlotsKey, slots.isEmpty() ? QVariant() : QVariant(slots));
     }
 
     bool isUsedByOther(const Slot &slot, const QString &identifier) const {
@@ -162,6 +197,14 @@ struct KTACAccountStore::Private {
         return false;
     }
 
+    /// What can't be reached now goes later, at the next start at the latest.
+    void clearUnneeded() {
+        if (unneeded.isEmpty() || !isListWritten)
+            return;
+        unneeded.removeIf([this](const Slot &slot) { return clear(slot, {}); });
+        storeUnneeded();
+    }
+
     /// Removes what is kept there unless another account needs it.
     bool clear(const Slot &slot, const QString &identifier) {
         return slot.isEmpty() || isUsedByOther(slot, identifier) ||
@@ -169,9 +212,10 @@ struct KTACAccountStore::Private {
     }
 
     /// Null when there is none. False when that can't be told.
-    bool readSecret(const Slot &slot, QString *secret) {
+    bool readSecret(const Slot &slot, bool isExpected, QString *secret) {
         QList<Secrets::Item> items;
-        switch (keyring().find(slot, &items)) {
+        const Secrets::Result result = keyring().find(slot, &items);
+        switch (result == Secrets::Result::NotInSight && !isExpected ? Secrets::Result::NotFound : result) {
         case Secrets::Result::Done:
             *secret = items.isEmpty() ? QString() : QString::fromUtf8(items.first().secret);
             return true;
@@ -185,8 +229,11 @@ struct KTACAccountStore::Private {
 
     bool readCredential(KTACAccount &account, const Slot &slot) {
         QString secret;
-        if (!slot.isEmpty() && !readSecret(slot, &secret))
+        const bool isExpected = stored.value(account.identifier()).isExpected;
+        if (!slot.isEmpty() && !readSecret(slot, isExpected, &secret))
             return false;
+        // For lists of former versions, which don't say so.
+        isChanged |= !secret.isEmpty() && !isExpected;
         std::optional<KTACAccountCredential> credential;
         if (!secret.isNull())
             credential = KTACAccountCredential::credentialWithString(secret);
@@ -196,13 +243,14 @@ struct KTACAccountStore::Private {
     }
 
     bool readCredentials(Error *error) {
+        clearUnneeded();
         for (const Account &account : accounts()) {
             if (account->isCredentialPending()) {
                 if (!readCredential(*account, stored.value(account->identifier()).slot))
                     return fail(error, unreachable());
             } else if (account->credential() && !stored.value(account->identifier()).secret) {
                 // The credential stands in the list itself.
-                if (!storeCredential(*account, nullptr))
+                if (!storeCredential(*account))
                     return fail(error, unreachable());
                 isChanged = true;
             }
@@ -212,7 +260,7 @@ struct KTACAccountStore::Private {
                 const auto type = account->accountType();
                 if (!type || !type->requiresLinking() || !type->updateAccount(account))
                     continue;
-                if (!storeCredential(*account, nullptr))
+                if (!storeCredential(*account))
                     return fail(error, unreachable());
                 isChanged = true;
             }
@@ -221,8 +269,8 @@ struct KTACAccountStore::Private {
         return true;
     }
 
-    /// Puts the credential where it belongs. `formerSlot` gets the place that isn't needed for it any more.
-    bool storeCredential(KTACAccount &account, Slot *formerSlot) {
+    /// Puts the credential where it belongs.
+    bool storeCredential(KTACAccount &account) {
         const Stored former = stored.value(account.identifier());
         const Slot slot = slotOf(account);
         if (account.isCredentialPending()) {
@@ -244,12 +292,9 @@ struct KTACAccountStore::Private {
             }
         }
         stored.insert(account.identifier(), {slot, secret});
-        if (slot != former.slot) {
-            if (formerSlot)
-                *formerSlot = former.slot;
-            else
-                clear(former.slot, account.identifier());
-        }
+        // As long as the old list may come back, so may the need for its credential.
+        if (slot != former.slot && !former.slot.isEmpty())
+            unneeded.append(former.slot);
         return true;
     }
 
@@ -277,8 +322,7 @@ struct KTACAccountStore::Private {
             renewal(*account);
         if (const auto type = account->accountType(); type && !isNew)
             type->updateAccount(account);
-        Slot formerSlot;
-        if (!storeCredential(*account, &formerSlot))
+        if (!storeCredential(*account))
             return fail(error, unreachable());
         if (isNew) {
             changed.insert(std::min(index, changed.size()), account);
@@ -289,9 +333,7 @@ struct KTACAccountStore::Private {
         }
         makeTitleUnique(*account, changed);
         setAccounts(changed);
-        // As long as the old list may come back, so may the need for its credential.
-        if (writeList())
-            clear(formerSlot, account->identifier());
+        writeList();
         return true;
     }
 
@@ -305,7 +347,7 @@ struct KTACAccountStore::Private {
     /// What can't be stored now is tried again later.
     static void storeRenewed(const std::shared_ptr<Private> &d, double retrySeconds = firstRetrySeconds) {
         for (const Account &account : d->accounts())
-            if (d->unsaved.contains(account->identifier()) && d->storeCredential(*account, nullptr))
+            if (d->unsaved.contains(account->identifier()) && d->storeCredential(*account))
                 d->unsaved.remove(account->identifier());
         if (d->unsaved.isEmpty())
             return;
@@ -325,8 +367,11 @@ struct KTACAccountStore::Private {
         changed.erase(found);
         const Stored own = stored.take(identifier);
         setAccounts(changed);
+        if (!own.slot.isEmpty())
+            unneeded.append(own.slot);
         // The list first: should the program end between, no account is left without its password.
-        if (writeList() && !clear(own.slot, identifier)) {
+        if (writeList() && unneeded.contains(own.slot)) {
+            unneeded.removeAll(own.slot);
             stored.insert(identifier, own);
             setAccounts(former);
             writeList();
