@@ -175,6 +175,7 @@ void Selector::setTitleString(const QString &subject) {
 
 void Selector::setEncryptionPassword(const QString &password) {
     m_password = password;
+    m_encryptedPassword.clear();
     reload();
 }
 
@@ -248,9 +249,11 @@ TableViewCell *Selector::valueCell(TableView *table, Row row) {
     cell->setValueAlignment(Qt::AlignRight);
     cell->setNameSize(0);
     cell->setName(nameOf(row));
-    cell->setString(row == Row::To        ? m_to
-                    : row == Row::Subject ? m_subject
-                                          : localizedText(m_password.isEmpty() ? u"No"_s : u"Yes"_s));
+    cell->setString(
+        row == Row::To ? m_to
+        : row == Row::Subject
+            ? m_subject
+            : localizedText(m_password.isEmpty() && m_encryptedPassword.isEmpty() ? u"No"_s : u"Yes"_s));
     cell->setAccessory(TableViewCell::Accessory::Disclosure);
     cell->setEditingAccessory(TableViewCell::Accessory::Disclosure);
     cell->setAccessibleRole(QAccessible::Button);

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/MainLoop.h"
 
 class DispatchQueue;
+class TextField;
 
 /// What is sent, and where to.
 struct SendRequest {
@@ -57,11 +58,13 @@ public:
     // Destinations as texts: "DefaultSendServer" is one.
 
     /// Null for an account without an identifier, and, with an error, when the password can't be encrypted.
+    /// Waits for the keyring only if the password isn't encrypted yet.
     static QString sendURLString(const SendDestination &destination, Error *error = nullptr);
-    /// Also reads what former versions have stored. False when the password can't be decrypted: then nothing
-    /// may be sent there. The rest is read all the same.
-    static bool extractFromSendURLString(
-        const QString &text, SendDestination *destination, Error *error = nullptr);
+    /// Also reads what former versions have stored. The password stays encrypted.
+    static SendDestination destinationFromSendURLString(const QString &text);
+    /// Null, with an error, when it can't be decrypted: then nothing may be sent there. Waits for the
+    /// keyring.
+    static QString decryptedPassword(const SendDestination &destination, Error *error = nullptr);
     /// By its identifier, else by its title. Null when there is none.
     static KTACAccount::Pointer accountForServerIdentifier(const QString &identifier);
     /// For the user. Null for an empty text, and for an account that has gone.
@@ -70,8 +73,7 @@ public:
 
     // Sending. Main thread.
 
-    /// Nothing when there is no default destination. The error tells why one that is set can't be used: its
-    /// account has gone, or its password can't be read.
+    /// Nothing when there is no default destination, or, with an error, when its account has gone.
     static Progresses sendToDefaultServer(const QString &mailBody, const QList<SendItem::Pointer> &items,
         const Controller &usingViewController, Error *error = nullptr);
     /// By mail, to an account, or first into an encrypted archive.
@@ -186,14 +188,19 @@ private:
     void follow(const Progresses &progresses, const QString &description);
     void showValueEditor(Row row);
     void takeEditedValue(const QString &text);
+    /// Puts the stored one into the field as soon as the keyring has answered.
+    void readPassword(TextField *field);
+    void takeEditedPassword(const QString &text);
+    /// What is set already goes by the new values at once.
+    void updateSetDestination();
 
     // In the settings.
     bool isSetting() const { return !relatedSetting().isEmpty(); }
     static QString valueForSetting(const QVariantMap &setting, const QVariantMap &defaults);
     QString settingValue() const { return valueForSetting(relatedSetting(), *defaults()); }
     bool isChosen(const IndexPath &path) const;
-    /// Puts it among the settings. False when its password can't be encrypted, which the user is told.
-    bool chooseDestination(const SendDestination &destination);
+    /// Puts it among the settings.
+    void chooseDestination(const SendDestination &destination);
     void chooseNoDestination();
 
     // What was entered lately, the newest first.
@@ -202,7 +209,7 @@ private:
 
     std::weak_ptr<KTUISendSelectorViewControllerDelegate> m_sendDelegate;
     QList<SendItem::Pointer> m_items;
-    QString m_mailBody, m_to, m_subject, m_password, m_serverDescription;
+    QString m_mailBody, m_to, m_subject, m_password, m_encryptedPassword, m_serverDescription;
     Progresses m_sendProgresses;
     class SegmentsCell *m_segments = nullptr;
     Type m_type = Type::None;

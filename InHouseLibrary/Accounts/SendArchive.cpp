@@ -20,7 +20,7 @@ class ArchiveItem : public SendItem {
 public:
     void init(const SendRequest &request) {
         m_items = request.items;
-        m_password = request.destination.password;
+        m_destination = request.destination;
         m_encryption = request.destination.encryptionType == SendEncryptionAES256
                            ? KTNSFileManagerZipEncryptionTypeAES256
                            : KTNSFileManagerZipEncryptionTypeTraditional;
@@ -62,20 +62,21 @@ public:
 
     /// Not for the main thread.
     bool pack(const KTNSProgress::Pointer &progress, Error *error) {
-        const QString destination =
-            m_account ? Selector::sendURLString({.addresses = m_account->identifier(),
-                            .password = m_password,
-                            .encryptionType = m_encryption == KTNSFileManagerZipEncryptionTypeAES256
-                                                  ? SendEncryptionAES256
-                                                  : SendEncryptionTraditional})
-                      : QString();
+        const QString destination = m_account ? Selector::sendURLString({.addresses = m_account->identifier(),
+                                                    .password = m_destination.password,
+                                                    .encryptionType = m_destination.encryptionType,
+                                                    .encryptedPassword = m_destination.encryptedPassword})
+                                              : QString();
         for (const auto &item : std::as_const(m_items))
             item->didQueue(destination, m_archive.lastPathComponent());
         if (m_isPacked)
             return true;
+        const QString password = Selector::decryptedPassword(m_destination, error);
+        if (password.isEmpty())
+            return false;
         const auto archive = KTNSFileManagerZip::managerForArchiveAtURL(m_archive);
         const Url root =
-            Url::fromString(u"zip://:"_s + percentEncoded(m_password, UrlCharacters::unreserved) + u"@/"_s);
+            Url::fromString(u"zip://:"_s + percentEncoded(password, UrlCharacters::unreserved) + u"@/"_s);
         SendNames names;
         for (const auto &item : std::as_const(m_items)) {
             if (progress->isCanceled())
@@ -110,7 +111,8 @@ private:
     }
 
     QList<SendItem::Pointer> m_items;
-    QString m_name, m_password;
+    QString m_name;
+    SendDestination m_destination;
     /// Null for a mail.
     KTACAccount::Pointer m_account;
     int m_encryption = 0;
@@ -144,7 +146,7 @@ Selector::Progresses sendArchive(
 
     SendRequest packed = request;
     packed.items = {item};
-    packed.destination.password.clear();
+    packed.destination.encryptionType = SendEncryptionNone;
     const auto sendPacked = [packed, uploading, usingViewController] {
         const auto end = uploading->addSyncSubprogress();
         const auto sent = Selector::send(packed, usingViewController);

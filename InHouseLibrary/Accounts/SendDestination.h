@@ -17,4 +17,11 @@ struct SendDestination {
     /// With one, and a type, all files go in one encrypted archive.
     QString password;
     int encryptionType = SendEncryptionNone;
+    /// The password as the text form keeps it. Only who packs the archive decrypts it, since that may take as
+    /// long as the user needs to unlock the keyring.
+    QString encryptedPassword = {};
+
+    bool isArchive() const {
+        return encryptionType != SendEncryptionNone && !(password.isEmpty() && encryptedPassword.isEmpty());
+    }
 };

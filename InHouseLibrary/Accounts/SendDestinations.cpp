@@ -8,11 +8,10 @@
 using Selector = KTUISendSelectorViewController;
 
 namespace {
-const QString defaultServerKey = u"DefaultSendServer"_s;
 const QString emailScheme = u"mailto"_s, accountScheme = u"uploadto"_s;
 
 QString defaultServer() {
-    return Defaults::standard().string(defaultServerKey);
+    return Defaults::standard().string(KTNSLockCodesManagerDestinationKey);
 }
 } // namespace
 
@@ -25,8 +24,10 @@ QString Selector::sendURLString(const SendDestination &destination, Error *error
     };
     if (!destination.subject.isEmpty())
         add(u"subject"_s, destination.subject);
-    if (!destination.password.isEmpty()) {
-        const QString password = KTNSLockCodesManager::encryptString(destination.password, error);
+    if (destination.isArchive()) {
+        const QString password = destination.encryptedPassword.isEmpty()
+                                     ? KTNSLockCodesManager::encryptString(destination.password, error)
+                                     : destination.encryptedPassword;
         if (password.isEmpty())
             return {};
         add(u"password"_s, password);
@@ -37,26 +38,34 @@ QString Selector::sendURLString(const SendDestination &destination, Error *error
     return items.isEmpty() ? address : address + u'?' + items.join(u'&');
 }
 
-bool Selector::extractFromSendURLString(const QString &text, SendDestination *destination, Error *error) {
+SendDestination Selector::destinationFromSendURLString(const QString &text) {
     const Url url = Url::fromString(text);
     const QString scheme = url.scheme().toLower();
-    destination->isEmail = scheme == emailScheme;
-    if (!destination->isEmail && scheme != accountScheme) {
-        destination->addresses = text;
-        return true;
-    }
-    if (const QString addresses = percentDecoded(url.encodedPath()); !addresses.isEmpty())
-        destination->addresses = addresses;
-    destination->encryptionType = SendEncryptionNone;
+    const bool isEmail = scheme == emailScheme;
+    if (!isEmail && scheme != accountScheme)
+        return {.addresses = text};
     const QVariantMap items = KT_parameterDictionary(url.encodedQuery());
-    if (items.contains(u"subject"_s))
-        destination->subject = items[u"subject"_s].toString();
-    if (items.contains(u"encryption"_s))
-        destination->encryptionType = items[u"encryption"_s].toInt();
-    const QString password = items[u"password"_s].toString();
-    destination->password =
-        password.isEmpty() ? password : KTNSLockCodesManager::decryptString(password, error);
-    return password.isEmpty() || !destination->password.isEmpty();
+    return {.isEmail = isEmail,
+        .addresses = percentDecoded(url.encodedPath()),
+        .subject = items[u"subject"_s].toString(),
+        .encryptionType = items[u"encryption"_s].toInt(),
+        .encryptedPassword = items[u"password"_s].toString()};
+}
+
+QString Selector::decryptedPassword(const SendDestination &destination, Error *error) {
+    if (!destination.password.isEmpty() || destination.encryptedPassword.isEmpty())
+        return destination.password;
+    Error problem;
+    const QString password = KTNSLockCodesManager::decryptString(destination.encryptedPassword, &problem);
+    if (!password.isEmpty())
+        return password;
+    const bool isLocked = KTNSLockCodesManager::isSecretOutOfReach(problem);
+    // Only a locked one may be read another time.
+    const auto code = isLocked ? CocoaError::FileReadNoPermission : CocoaError::FileReadCorruptFile;
+    fail(error, Error(CocoaErrorDomain, code,
+                    localizedText(isLocked ? u"Send-LockedArchivePassword"_s : u"Send-UnreadablePassword"_s))
+                    .withUnderlying(problem));
+    return {};
 }
 
 KTACAccount::Pointer Selector::accountForServerIdentifier(const QString &identifier) {
@@ -69,9 +78,7 @@ KTACAccount::Pointer Selector::accountForServerIdentifier(const QString &identif
 }
 
 QString Selector::descriptionForSendURLString(const QString &text) {
-    SendDestination destination;
-    // What is shown holds no password.
-    extractFromSendURLString(text, &destination);
+    const SendDestination destination = destinationFromSendURLString(text);
     if (destination.isEmail)
         return destination.addresses;
     const auto account = accountForServerIdentifier(destination.addresses);
@@ -87,14 +94,7 @@ Selector::Progresses Selector::sendToDefaultServer(const QString &mailBody,
     const QString text = defaultServer();
     if (text.isEmpty())
         return {};
-    SendRequest request{.items = items, .body = mailBody};
-    if (!extractFromSendURLString(text, &request.destination, error)) {
-        if (error)
-            *error = Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-                localizedText(u"Send-UnreadablePassword"_s))
-                         .withUnderlying(*error);
-        return {};
-    }
+    SendRequest request{.destination = destinationFromSendURLString(text), .items = items, .body = mailBody};
     if (!request.destination.isEmail) {
         request.account = accountForServerIdentifier(request.destination.addresses);
         if (!request.account) {

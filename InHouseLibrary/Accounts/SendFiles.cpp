@@ -11,7 +11,7 @@ const std::shared_ptr<DispatchQueue> &Selector::sendQueue() {
 }
 
 Selector::Progresses Selector::send(const SendRequest &request, const Controller &usingViewController) {
-    if (request.destination.encryptionType != SendEncryptionNone && !request.destination.password.isEmpty())
+    if (request.destination.isArchive())
         return sendArchive(request, usingViewController);
     return request.account ? sendToServer(request, usingViewController)
                            : sendToEmailAddresses(request, usingViewController);

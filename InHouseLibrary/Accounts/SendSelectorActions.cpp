@@ -3,7 +3,10 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorWithTextFieldController.h"
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
+#include "Platform/Interface/Button.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Linux/OtherPrograms.h"
@@ -18,7 +21,18 @@ constexpr qsizetype MostRecentTexts = 20;
 /// Lists no passwords below the field.
 class PasswordEditor : public KTUIValueSelectorWithTextFieldController {
 public:
-    void init() { textField()->setEchoMode(QLineEdit::Password); }
+    void init() {
+        TextField *field = textField();
+        field->setEchoMode(QLineEdit::Password);
+        // Nobody could open an archive whose password was mistyped.
+        auto *button = Button::withIcon(u"eye"_s, localizedText(u"Send-ShowPassword"_s));
+        button->setIcon(u"eye-slash"_s, Control::Selected);
+        button->addHandler(Control::PrimaryAction, [field, button] {
+            button->setSelected(!button->isSelected());
+            field->setEchoMode(button->isSelected() ? QLineEdit::Normal : QLineEdit::Password);
+        });
+        field->setRightView(button);
+    }
     void confirmSelectedValue() override {
         textField()->endEditing();
         KTUIValueSelectorController::confirmSelectedValue();
@@ -29,7 +43,7 @@ public:
 // Sending
 
 SendDestination Selector::destination() const {
-    return {m_type == Type::Email, m_to, m_subject, m_password, m_encryptionType};
+    return {m_type == Type::Email, m_to, m_subject, m_password, m_encryptionType, m_encryptedPassword};
 }
 
 std::shared_ptr<ViewController> Selector::presenter() {
@@ -117,12 +131,11 @@ void Selector::didSelectRow(TableView *table, const IndexPath &path) {
     if (row == Row::To || row == Row::Subject || row == Row::Password)
         return showValueEditor(row);
     if (isSetting()) {
-        const bool isSet = row == Row::NoDefault || chooseDestination(destination());
         if (row == Row::NoDefault)
             chooseNoDestination();
-        if (isSet)
-            disappearAnimated();
-        return;
+        else
+            chooseDestination(destination());
+        return disappearAnimated();
     }
     if (m_isBusy || m_items.isEmpty())
         return;
@@ -144,8 +157,8 @@ void Selector::valueSelectorControllerDidSelectValue(
         return;
     if (!isSetting())
         return sendToAccount(account);
-    if (chooseDestination({false, account->identifier(), {}, m_password, m_encryptionType}))
-        disappearAnimated();
+    chooseDestination({false, account->identifier(), {}, m_password, m_encryptionType, m_encryptedPassword});
+    disappearAnimated();
 }
 
 void Selector::valueSelectorControllerDidCancel(KTUIValueSelectorController *selector) {
@@ -165,6 +178,8 @@ void Selector::showValueEditor(Row row) {
         editor = make<PasswordEditor>();
         editor->setTitle(localizedText(u"Password"_s));
         editor->setText(m_password);
+        if (m_password.isEmpty() && !m_encryptedPassword.isEmpty())
+            readPassword(editor->textField());
     } else {
         editor = make<KTUIValueSelectorWithTextFieldController>();
         editor->setTitle(nameOf(row));
@@ -183,7 +198,7 @@ void Selector::takeEditedValue(const QString &text) {
     if (m_editedRow == Row::To) {
         setToString(text);
     } else if (m_editedRow == Row::Password) {
-        setEncryptionPassword(text);
+        return takeEditedPassword(text);
     } else {
         // The next memo has another name.
         QVariantList titles = Defaults::standard().array(EmailTitlesKey);
@@ -193,16 +208,52 @@ void Selector::takeEditedValue(const QString &text) {
         }
         setTitleString(text);
     }
+    updateSetDestination();
+}
+
+void Selector::readPassword(TextField *field) {
+    field->setPlaceholderText(localizedText(u"Send-KeptPassword"_s));
+    KTNSLockCodesManager::withSecret(KTNSLockCodesManager::Needs::ExistingSecret,
+        whileAlive(this, [field = QPointer(field)](Selector &self, const Error &error) {
+            const QString password = error ? QString() : decryptedPassword(self.destination());
+            if (password.isEmpty() || !field || !field->text().isEmpty())
+                return;
+            self.m_password = password;
+            field->setText(password);
+            field->setPlaceholderText({});
+        }));
+}
+
+void Selector::takeEditedPassword(const QString &text) {
+    // One that couldn't be read stays until there is another.
+    if (text == m_password && (!text.isEmpty() || !m_encryptedPassword.isEmpty()))
+        return;
+    if (!isSetting() || text.isEmpty()) {
+        setEncryptionPassword(text);
+        return updateSetDestination();
+    }
+    KTNSLockCodesManager::withSecret(
+        KTNSLockCodesManager::Needs::AnySecret, [self = sharedFrom(this), text](const Error &problem) {
+            Error error = problem;
+            const QString encrypted = error ? QString() : KTNSLockCodesManager::encryptString(text, &error);
+            if (encrypted.isEmpty())
+                return UserAlert::ofFailure(localizedText(u"Send-NotSet"_s), error).present();
+            self->setEncryptionPassword(text);
+            self->m_encryptedPassword = encrypted;
+            self->updateSetDestination();
+        });
+}
+
+void Selector::updateSetDestination() {
     if (!isSetting() || settingValue().isEmpty())
         return;
-    // What is set already goes by the new value at once.
-    SendDestination set;
-    extractFromSendURLString(settingValue(), &set);
+    SendDestination set = destinationFromSendURLString(settingValue());
     if (set.isEmail != (m_type == Type::Email))
         return;
     if (set.isEmail)
         set = destination();
     set.password = m_password;
+    set.encryptedPassword = m_encryptedPassword;
     set.encryptionType = m_encryptionType;
     chooseDestination(set);
 }

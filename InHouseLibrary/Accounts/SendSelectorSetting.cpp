@@ -1,6 +1,5 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Settings/Defaults.h"
 
 using Selector = KTUISendSelectorViewController;
@@ -14,8 +13,7 @@ QString Selector::descriptionForSetting(const QVariantMap &setting, const QVaria
     const QString value = valueForSetting(setting, defaults);
     if (value.isEmpty())
         return localizedText(u"No"_s);
-    SendDestination destination;
-    extractFromSendURLString(value, &destination);
+    const SendDestination destination = destinationFromSendURLString(value);
     if (destination.isEmail)
         return destination.addresses;
     const auto account = accountForServerIdentifier(destination.addresses);
@@ -39,13 +37,13 @@ void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &help
     read(u"CanBrowseBonjour"_s, &m_canBrowse);
     m_showsApp = false;
     const QString value = settingValue();
-    SendDestination destination;
-    extractFromSendURLString(value, &destination);
+    const SendDestination destination = destinationFromSendURLString(value);
     if (destination.isEmail) {
         m_to = destination.addresses;
         m_subject = destination.subject;
     }
-    m_password = destination.password;
+    m_password.clear();
+    m_encryptedPassword = destination.encryptedPassword;
     if (destination.encryptionType != SendEncryptionNone)
         m_encryptionType = destination.encryptionType;
     setType(destination.isEmail || value.isEmpty() ? Type::Email : Type::Server);
@@ -54,8 +52,7 @@ void Selector::editSetting(const QVariantMap &setting, const ObjectPointer &help
 
 bool Selector::isChosen(const IndexPath &path) const {
     const QString value = settingValue();
-    SendDestination destination;
-    extractFromSendURLString(value, &destination);
+    const SendDestination destination = destinationFromSendURLString(value);
     if (destination.isEmail)
         return rowAt(path) == Row::SendMail;
     const auto account = value.isEmpty() ? nullptr : accountForServerIdentifier(destination.addresses);
@@ -68,18 +65,12 @@ bool Selector::isChosen(const IndexPath &path) const {
     return rowAt(path) == Row::NoDefault && (value.isEmpty() || (m_type == Type::Server && !isShown));
 }
 
-bool Selector::chooseDestination(const SendDestination &destination) {
-    Error error;
-    const QString text = sendURLString(destination, &error);
-    if (text.isEmpty()) {
-        UserAlert::ofFailure(localizedText(u"Send-NotSet"_s), error).present();
-        return false;
-    }
+void Selector::chooseDestination(const SendDestination &destination) {
+    const QString text = sendURLString(destination);
     defaults()->insert(relatedSetting().value(u"Key"_s).toString(), text);
     m_serverWasSelected = true;
     m_serverDescription = descriptionForSendURLString(text);
     reload();
-    return true;
 }
 
 void Selector::chooseNoDestination() {

@@ -51,10 +51,7 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
     for (const PendingSends::Entry &entry : entries) {
         if (SentMemo::isOnItsWay(entry))
             continue;
-        SendDestination destination;
-        // Its password may be readable at the next start.
-        if (!Selector::extractFromSendURLString(entry.destination, &destination))
-            continue;
+        const SendDestination destination = Selector::destinationFromSendURLString(entry.destination);
         const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
         const auto account = Selector::accountForServerIdentifier(destination.addresses);
         if (!memo || !account) {

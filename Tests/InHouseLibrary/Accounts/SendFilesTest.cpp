@@ -150,28 +150,30 @@ TEST_F(SendFilesTest, WritesDestinationsAsTextAndReadsThem) {
         {true, "a@b.c", {}, "secret", SendEncryptionTraditional}};
     for (const SendDestination &destination : table) {
         const QString text = Selector::sendURLString(destination);
-        SendDestination read;
-        EXPECT_TRUE(Selector::extractFromSendURLString(text, &read)) << text.toStdString();
+        const SendDestination read = Selector::destinationFromSendURLString(text);
         EXPECT_EQ(read.isEmail, destination.isEmail);
         EXPECT_EQ(read.addresses, destination.addresses);
         EXPECT_EQ(read.subject, destination.subject);
-        EXPECT_EQ(read.password, destination.password);
+        EXPECT_EQ(Selector::decryptedPassword(read), destination.password);
+        EXPECT_EQ(Selector::sendURLString(read), text);
         EXPECT_EQ(read.encryptionType, destination.encryptionType);
         EXPECT_FALSE(destination.password.size() > 3 && text.contains(destination.password));
     }
     EXPECT_TRUE(Selector::sendURLString({}).isNull());
-    SendDestination read;
-    EXPECT_TRUE(Selector::extractFromSendURLString("My server", &read));
-    EXPECT_EQ(read.addresses, "My server");
-    EXPECT_FALSE(Selector::extractFromSendURLString("uploadto:id?password=damaged&encryption=2", &read));
+    EXPECT_EQ(Selector::destinationFromSendURLString("My server").addresses, "My server");
 
     // Nothing goes out without the protection that was chosen.
-    Defaults::standard().set("DefaultSendServer", "mailto:a@b.c?password=damaged&encryption=2");
+    const auto refused = Selector::send({.account = account(),
+                                            .destination = Selector::destinationFromSendURLString(
+                                                "uploadto:id?password=damaged&encryption=2"),
+                                            .items = {make<Memo>("Talk", "1")}},
+        screen);
+    ASSERT_EQ(refused.size(), 1);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return refused[0]->isStopped(); }, 60));
+    EXPECT_FALSE(refused[0]->isComplete());
+    EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
     Error error;
-    EXPECT_TRUE(Selector::sendToDefaultServer({}, {make<Memo>("Talk", "1")}, screen, &error).isEmpty());
-    EXPECT_TRUE(error);
     Defaults::standard().set("DefaultSendServer", "gone");
-    error = {};
     EXPECT_TRUE(Selector::sendToDefaultServer({}, {make<Memo>("Talk", "1")}, screen, &error).isEmpty());
     EXPECT_TRUE(error);
     Defaults::standard().remove("DefaultSendServer");
