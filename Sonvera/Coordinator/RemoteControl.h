@@ -48,13 +48,21 @@ public:
         m_manager.pauseUnseen();
         m_manager.stop();
     }
-    // Another memo would end a recording.
+    // Another memo would end a recording, and behind the lock be heard by whoever stands there.
     void next() override {
-        if (!m_manager.isOpenForRecording() && mayStart())
+        if (m_manager.isOpenForRecording() || !mayStart())
+            return;
+        if (!m_isLocked)
             m_manager.next();
+        else if (m_manager.m_bookmarks->bookmarkAfterPosition(m_manager.position()))
+            m_manager.skipToNextBookmark();
     }
     void previous() override {
-        if (!m_manager.isOpenForRecording() && mayStart())
+        if (m_manager.isOpenForRecording() || !mayStart())
+            return;
+        if (m_isLocked)
+            m_manager.skipToPreviousBookmark();
+        else
             m_manager.previous();
     }
     void setRate(double rate) override {

@@ -150,12 +150,11 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         playerctl({u"play-pause"_s});
         EXPECT_EQ(coordinator->isRunning(), goesOn);
         playerctl({u"next"_s});
-        EXPECT_EQ(coordinator->recording(), goesOn ? second : first);
+        EXPECT_EQ(coordinator->recording(), first);
         coordinator->setLocked(false);
     }
-    EXPECT_EQ(playerctl({u"metadata"_s, u"title"_s}), u"2");
+    EXPECT_EQ(playerctl({u"metadata"_s, u"title"_s}), first->title());
     coordinator->stop();
-    coordinator->setRecording(first);
     advance(1);
 
     int newRecordings = 0;
