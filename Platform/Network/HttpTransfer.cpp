@@ -246,6 +246,11 @@ private:
                 return CURL_WRITEFUNC_ERROR;
             }
         } else if (self->m_options.destinationFile.isEmpty() || self->m_response.status >= 400) {
+            if (self->m_data.size() + static_cast<qint64>(size) > self->m_options.mostBytesInMemory) {
+                self->m_data.clear();
+                self->m_error = Error::cocoa(CocoaError::FileReadTooLarge);
+                return CURL_WRITEFUNC_ERROR;
+            }
             self->m_data.append(bytes, static_cast<qsizetype>(size));
         }
         self->m_received += static_cast<qint64>(size);

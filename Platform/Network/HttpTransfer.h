@@ -25,6 +25,8 @@ struct HttpTransferOptions {
     QString destinationFile = {};
     /// Nobody else looks at that file: the body goes straight into it, and after an error some may be there.
     bool isDestinationPrivate = false;
+    /// A longer body, once it is unpacked, is an error where it is kept in memory.
+    qint64 mostBytesInMemory = 64 << 20;
     /// The body of an answer with a higher status isn't fetched.
     int highestWantedStatus = 399;
     /// Ask for what a 303 points to; else it is the answer.

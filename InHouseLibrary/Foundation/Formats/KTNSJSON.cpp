@@ -16,6 +16,8 @@ const QString KTNSJSONProtocol::purpose = u"JSON"_s;
 namespace {
 
 constexpr int maximumDepth = 512;
+/// More is taken for an attack on the memory: files from outside have such texts.
+constexpr int maximumValues = 1 << 22;
 
 const QString tagKey = u"class"_s;
 const QString dateClass = u"NSDate"_s;
@@ -61,6 +63,8 @@ public:
         , m_manager(manager) {}
 
     QVariant value() {
+        if (++m_values > maximumValues)
+            return {};
         if (m_scanner.scanString(u"true"))
             return true;
         if (m_scanner.scanString(u"false"))
@@ -164,7 +168,7 @@ private:
 
     Scanner &m_scanner;
     const KTNSJSONClassManager *m_manager;
-    int m_depth = 0;
+    int m_depth = 0, m_values = 0;
 };
 
 /// Appends to one text, so that large values aren't copied once for each level.

@@ -44,6 +44,8 @@ bool THTTPClient::flush(Error *error, const std::shared_ptr<PlatformProgress> &p
         // A note that is made twice is two notes.
         {.request = request,
             .body = std::exchange(m_requestData, {}),
+            // A note comes with its files.
+            .mostBytesInMemory = 512 << 20,
             .logsIn = false,
             .usesNewConnection = true},
         handlers);
