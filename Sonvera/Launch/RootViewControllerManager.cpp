@@ -182,15 +182,22 @@ KTNSProgress::Pointer RootViewControllerManager::sendRecordingsToDefaultDestinat
     const QList<Recording::Pointer> &recordings) {
     Error error;
     const auto progress = MemoSending::sendToDefaultDestination(m_coordinator, recordings, m_root, &error);
-    const QString destination = UserDefaults::defaultSendServerDescription();
-    if (progress || !error || UserDefaults::standardUserDefaults().string(toldDestinationKey) == destination)
+    Defaults &settings = UserDefaults::standardUserDefaults();
+    // Once for each cause; after a success, anew.
+    const QString told =
+        error ? error.localizedDescription() + u'\n' + UserDefaults::defaultSendServerDescription()
+              : QString();
+    if (progress)
+        settings.remove(toldDestinationKey);
+    if (progress || !error || settings.string(toldDestinationKey) == told)
         return progress;
-    UserDefaults::standardUserDefaults().set(toldDestinationKey, destination);
+    settings.set(toldDestinationKey, told);
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
         localizedText(u"Send-NoDestination"_s), error.localizedDescription(), Alert::Style::Alert);
-    alert->addActionWithTitle(localizedText(u"Send-Choose"_s), AlertAction::Style::Default,
-        [](const auto &) { FileListViewController::showSettings(); });
+    alert->addActionWithTitle(localizedText(u"Send-Choose"_s), AlertAction::Style::Default, [](const auto &) {
+        FileListViewController::showSetting(UserDefaults::defaultSendServerDescription.key());
+    });
     alert->addCancelActionWithTitle();
     alert->tryPresentInKeyWindow();
     return nullptr;

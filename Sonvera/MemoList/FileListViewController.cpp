@@ -41,6 +41,10 @@ QList<Recording::Pointer> recordingsOf(const QVariantList &elements) {
 } // namespace
 
 void FileListViewController::showSettings() {
+    showSetting({});
+}
+
+void FileListViewController::showSetting(const QString &key) {
     auto *screens = RootScreens::shared();
     const auto settings = KTUISettingsViewController::sharedController();
     if (!screens || !settings)
@@ -49,6 +53,8 @@ void FileListViewController::showSettings() {
     settings->updateSettingsDescription();
     screens->presentViewController(
         KTUISettingsViewController::sharedControllerInNavigationController(), true);
+    if (!key.isEmpty())
+        settings->cellManager()->openScreenForKey(key);
 }
 
 class FileListViewController::Frame : public QWidget {

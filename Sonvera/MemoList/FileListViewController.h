@@ -20,6 +20,8 @@ public:
     /// Gives the keyboard to the list, at the row where it was, or beside it when that has gone.
     void focusList();
     static void showSettings();
+    /// The same, with the screen that edits the key's value.
+    static void showSetting(const QString &key);
     /// The memo in that row, or the nearest one that isn't being deleted; null where none is listed.
     Recording::Pointer recordingNearRow(int row) const;
     void setRowsHandler(std::function<void()> handler) { m_rowsHandler = std::move(handler); }

@@ -383,6 +383,21 @@ void Manager::didSelectRow(TableView *table, const IndexPath &path) {
     }
 }
 
+void Manager::openScreenForKey(const QString &key) {
+    const std::function<QVariantMap(const QVariantMap &)> find = [&](const QVariantMap &entry) {
+        if (typeOf(entry) == CellTypeViewControllerSpecifier && entry.value(KeyKey) == key)
+            return entry;
+        for (const QVariant &inner : entry.value(BaseKeyPreferenceSpecifiers).toList())
+            if (const QVariantMap found = find(inner.toMap()); !found.isEmpty())
+                return found;
+        return QVariantMap();
+    };
+    for (const Section &section : std::as_const(m_sections))
+        for (const QVariantMap &row : section.rows)
+            if (const QVariantMap entry = find(row); !entry.isEmpty())
+                return openController(entry);
+}
+
 void Manager::push(const std::shared_ptr<ViewController> &controller, const QVariantMap &entry) {
     controller->setTitle(textFor(entry, KeyTitle));
     if (const auto delegate = m_delegate.lock())

@@ -75,6 +75,8 @@ public:
     bool shouldIndentWhileEditing(TableView *, const IndexPath &) override { return false; }
     bool shouldHighlightRow(TableView *, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
+    /// Opens the screen that edits the key's value, also from within a pane.
+    void openScreenForKey(const QString &key);
 
     void cellDidEndEditing(KTUIEditableTableViewCell *cell) override;
     void cellDidChange(KTUIEditableTableViewCell *cell) override;
