@@ -6,6 +6,7 @@
 #include <QSysInfo>
 
 #include <arpa/inet.h>
+#include <cerrno>
 
 namespace {
 const void *address(const std::shared_ptr<KTNSHTTPConnection> &connection) {
@@ -195,8 +196,10 @@ QString KTNSHTTPServer::connectionDescriptionString() const {
         return text("Disabled");
     if (address.isNull())
         return text("NoLocalNetwork");
+    if (state() == Failed && failureError().is(PosixErrorDomain, EADDRINUSE))
+        return format(text("PortInUse"), port());
     if (state() == Failed)
-        return format(text("Error~error"), format("%ld - %@", failureError().code(), failureError()));
+        return format(text("Error~error"), failureError().localizedDescription());
     const bool isSecure = isHTTPS();
     const quint16 port = this->port();
     return format("%@://%@%@", isSecure ? "https" : "http",
