@@ -1,15 +1,23 @@
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
 
+#include "InHouseLibrary/Accounts/AccountQuestion.h"
+#include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Network/FtpTransfer.h"
+
+#include <QRegularExpression>
 
 #include <libssh2.h>
 #include <libssh2_sftp.h>
 
 namespace {
+const QString folderGoneKey = u"AccountFolderGone"_s;
+
 /// SSH servers say little. Null where there is nothing better.
 QString textOfSftpError(qint64 code) {
     switch (code) {
@@ -27,6 +35,13 @@ QString textOfSftpError(qint64 code) {
         return {};
     }
 }
+
+/// FTP servers have no code for it that all of them use.
+bool isDemandForTls(const Error &error) {
+    static const QRegularExpression words(
+        u"\\b(TLS|SSL|encryption|encrypted)\\b"_s, QRegularExpression::CaseInsensitiveOption);
+    return error.domain() == FtpErrorDomain && error.localizedDescription().contains(words);
+}
 } // namespace
 
 bool isWrongAccountLogin(const Error &error) {
@@ -40,6 +55,30 @@ bool isWrongAccountFolder(const Error &error) {
            error.domain() == FtpErrorDomain;
 }
 
+bool isUntrustedCertificate(const Error &error) {
+    return error.is(UrlErrorDomain, UrlError::ServerCertificateUntrusted) ||
+           error.is(UrlErrorDomain, UrlError::ServerCertificateHasUnknownRoot);
+}
+
+Error accountFolderError(const KTACAccount::Pointer &account, const Error &error) {
+    const bool isMissing = error.is(CocoaErrorDomain, CocoaError::FileNoSuchFile) ||
+                           error.is(CocoaErrorDomain, CocoaError::FileReadNoSuchFile);
+    const auto type = isMissing ? account->accountType() : nullptr;
+    const auto store = type ? type->fileManagerForAccount(account) : nullptr;
+    Error problem;
+    if (!store || store->fileExistsAtURL(account->serviceURL(), &problem) || problem)
+        return error;
+    return Error(CocoaErrorDomain, CocoaError::FileNoSuchFile,
+        format(localizedText(u"Account-FolderGone"_s), account->displayedPath(), account->title()),
+        {{folderGoneKey, true}})
+        .withUnderlying(error);
+}
+
+bool isAccountToBeChecked(const Error &error) {
+    return isWrongAccountLogin(error) || AccountQuestion::ofError(error) ||
+           error.userInfo().contains(folderGoneKey);
+}
+
 bool isUnreachedAccountServer(const Error &error) {
     static const QList<qint64> codes{UrlError::TimedOut, UrlError::CannotFindHost,
         UrlError::CannotConnectToHost, UrlError::NetworkConnectionLost, UrlError::DNSLookupFailed,
@@ -48,6 +87,10 @@ bool isUnreachedAccountServer(const Error &error) {
 }
 
 QString accountErrorText(const Error &error) {
+    if (isUntrustedCertificate(error))
+        return localizedText(u"Account-OwnCertificate"_s);
+    if (isDemandForTls(error))
+        return localizedText(u"Account-NeedsEncryption"_s);
     if (isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey))
         return localizedText(u"Account-WrongLogin"_s);
     const QString text = error.domain() == SftpErrorDomain ? textOfSftpError(error.code()) : QString();

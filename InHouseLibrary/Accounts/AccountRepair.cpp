@@ -17,7 +17,12 @@ using Alert = KTUIAlertControllerManager;
 /// One question, from the alert to the stored account.
 class Repair : public Object {
 public:
-    void init(const KTACAccount::Pointer &account) { m_account = account; }
+    void init(const KTACAccount::Pointer &account, const Error &error) {
+        m_account = account;
+        m_reason = isWrongAccountLogin(error)
+                       ? localizedText(u"Share-AlertMsg-NotSentDueToAuthenticationError"_s)
+                       : accountErrorText(error);
+    }
 
     KTACAccount::Pointer wait() {
         m_end.wait();
@@ -38,8 +43,8 @@ public:
     // Main thread.
 
     void ask() {
-        const auto alert = Alert::alertControllerWithTitle(localizedText(u"SendingErrorAlertViewTitle"_s),
-            localizedText(u"Share-AlertMsg-NotSentDueToAuthenticationError"_s), Alert::Style::Alert);
+        const auto alert = Alert::alertControllerWithTitle(
+            localizedText(u"SendingErrorAlertViewTitle"_s), m_reason, Alert::Style::Alert);
         const auto self = sharedFrom(this);
         // What an administrator has set up isn't the user's to correct.
         if (m_account->isEditable())
@@ -101,6 +106,7 @@ private:
     }
 
     KTACAccount::Pointer m_account;
+    QString m_reason;
     Semaphore m_end;
     // Guarded by the monitor.
     KTACAccount::Pointer m_repaired;
@@ -111,13 +117,9 @@ private:
 };
 } // namespace
 
-bool isRefusedLogin(const Error &error) {
-    return isWrongAccountLogin(error);
-}
-
 KTACAccount::Pointer repairAccount(
-    const KTACAccount::Pointer &account, const KTNSProgress::Pointer &progress) {
-    const auto repair = make<Repair>(account);
+    const KTACAccount::Pointer &account, const Error &error, const KTNSProgress::Pointer &progress) {
+    const auto repair = make<Repair>(account, error);
     const auto step = KTNSProgress::subprogressSyncProgress();
     step->setProgressProcessorBlock([repair](const auto &) {
         repair->end(nullptr);

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/KTACAccount.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountTypeOneDrive.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "Platform/Interface/ViewController.h"
@@ -63,8 +64,9 @@ void KTACAccount::setValuesUsingDictionary(const QVariantMap &dictionary) {
     m_values.realPath = text(KTACAccountKeyRealPath);
     if (m_values.realPath.isNull())
         m_values.realPath = text(KTACAccountKeyRealPathLegacyEvernote);
+    // An empty one hasn't been looked up yet.
     if (m_values.realPath.isNull())
-        m_values.realPath = m_values.displayedPath;
+        m_values.realPath = dictionary.contains(KTACAccountKeyRealPath) ? u""_s : m_values.displayedPath;
     if (m_values.displayedPath.isNull())
         m_values.displayedPath = m_values.realPath;
     m_values.username = text(KTACAccountKeyUser);
@@ -169,6 +171,31 @@ bool KTACAccount::validateAccount(const std::shared_ptr<KTNSProgress> &progress)
         return type->validateAccount(sharedFrom(this), shown);
     shown->setProgressFailedWithError(Error::url(UrlError::UnsupportedURL));
     return false;
+}
+
+bool KTACAccount::isFolderUnknown() const {
+    const auto type = accountType();
+    return type && type->looksUpFolders() && realPath().isEmpty() &&
+           type->normalizePath(displayedPath().trimmed()) != u"/"_s;
+}
+
+bool KTACAccount::findFolder(Error *error) {
+    if (!isFolderUnknown())
+        return true;
+    const Pointer checked = copy();
+    const auto check = std::make_shared<KTNSProgress>();
+    if (!checked->validateAccount(check))
+        return fail(error, check->error());
+    setRealPath(checked->realPath());
+    return true;
+}
+
+void KTACAccount::nameFolder(const QString &path) {
+    const auto type = accountType();
+    setDisplayedPath(path);
+    setRealPath(type && type->looksUpFolders()
+                    ? u""_s
+                    : KT_stringBySanitizingFilePathConvertingBackslashPath(path, true));
 }
 
 void KTACAccount::linkAccountPresentingController(

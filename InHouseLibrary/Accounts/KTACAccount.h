@@ -89,6 +89,13 @@ public:
     /// thread. Changes the account on the way, also when it fails; give it a copy. The progress has the
     /// error.
     bool validateAccount(const std::shared_ptr<KTNSProgress> &progress);
+    /// Whether the user has named a folder that the server wasn't asked for yet: until then, the service URL
+    /// leads elsewhere.
+    bool isFolderUnknown() const;
+    /// Asks for it, with a check, and blocks until that is done: not for the main thread.
+    bool findFolder(Error *error);
+    /// Takes the folder that the user names. An address that was found for another one goes.
+    void nameFolder(const QString &path);
     /// Lets the user sign in. Only changes this object; save it when the completion says so. Main thread.
     void linkAccountPresentingController(
         const std::shared_ptr<ViewController> &controller, const Completion &completion);

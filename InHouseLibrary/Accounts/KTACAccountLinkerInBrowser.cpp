@@ -12,7 +12,10 @@ void KTACAccountLinkerInBrowser::presentLinkingControllerFromViewController(
     if (!service)
         return endLinking(false, error);
     m_signIn = BrowserSignIn::start(
-        *service, [](const Url &page) { KT_openURL(page); },
+        *service,
+        [self = sharedFrom(this)](const Url &page) {
+            KT_openSignInPage(page, [self](const Error &reason) { self->endLinking(false, reason); });
+        },
         [self = sharedFrom(this), type](
             const Error &reason, const CloudLogin &login, const QVariantMap &answer) {
             Error refusal = reason ? type->errorOfSignIn(errorOfBrowser(reason)) : reason;

@@ -236,6 +236,9 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
 
     Error listingError;
     Url folder = files->URLForURLWithDisplayNames(account->serviceURL(), true, &listingError);
+    // By a name in the place of its identifier, the folder would never be found again.
+    if (listingError && files->areFileNamesGloballyUnique())
+        return end(false, listingError);
     if (folder.lastPathComponent() != u"/")
         folder = folder.deletingLastPathComponent().appendingPathComponent(folder.lastPathComponent());
     Error error;
@@ -248,9 +251,6 @@ bool KTACAccountType::validateAccount(const Account &account, const Progress &pr
     } else {
         if (error)
             return end(false, error);
-        // The folder may be there, by an identifier that couldn't be looked up.
-        if (listingError && files->areFileNamesGloballyUnique())
-            return end(false, listingError);
         folder = files->urlForCreatingDirectoryAtURL(folder, true, {}, &error);
         if (!folder)
             return end(false, error);

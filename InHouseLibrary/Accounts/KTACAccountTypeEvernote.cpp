@@ -25,7 +25,10 @@ public:
         // Else it would answer for whoever has signed in before.
         session->logout();
         m_isSigningIn = true;
-        session->authenticate([](const Url &page) { KT_openURL(page); },
+        session->authenticate(
+            [self = sharedFrom(this)](const Url &page) {
+                KT_openSignInPage(page, [self](const Error &reason) { self->endLinking(false, reason); });
+            },
             [self = sharedFrom(this), session](
                 const Error &error, const std::optional<NoteSession::Login> &login) {
                 self->m_isSigningIn = false;

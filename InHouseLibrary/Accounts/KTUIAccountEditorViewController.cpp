@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 
 #include "InHouseLibrary/Accounts/AccountErrorText.h"
+#include "InHouseLibrary/Accounts/AccountQuestion.h"
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/SegmentsCell.h"
@@ -448,6 +449,9 @@ void Editor::setAccount(const KTACAccount::Pointer &account) {
         m_account->setCredential(KTACAccountCredential());
     }
     m_isDirty = m_skipsCheck = false;
+    const auto credential = m_account->credential();
+    m_wasPlain =
+        account && !m_account->useSecureConnection() && credential && !credential->password.isEmpty();
     updateUIWithModel();
 }
 
@@ -505,9 +509,11 @@ void Editor::updateModelWithUI() {
     m_account->setTitle(m_title->string());
     if (hasServer || isOtherType)
         m_account->setServerAddress(hasServer ? server : u""_s);
-    m_account->setDisplayedPath(m_folder->string());
     m_account->setUsername(m_user->string());
     m_account->setAccountType(m_type);
+    if (isOtherServer || m_folder->string() != m_account->displayedPath())
+        m_account->nameFolder(m_folder->string());
+    m_wasPlain &= !isOtherServer;
     m_account->setValidateCertificate(m_certificate->toggle());
     // As in "https" and "ftps". Without a scheme, the check finds out what another server speaks.
     if (isOtherServer || schemeEnd >= 0)
@@ -618,9 +624,14 @@ void Editor::checkDidEnd(
         doneEditing();
         return;
     }
-    // The user may take the account all the same. No password goes out without the TLS that a server speaks.
-    m_account->setUseSecureConnection(checked->useSecureConnection());
+    // The user may take the account all the same. No password goes out without TLS, unless the server has
+    // none and the user agrees; what went that way before goes on, until the server is found to speak it.
+    const auto question = AccountQuestion::ofError(check->error());
+    if (!m_wasPlain || !(question || isUnreachedAccountServer(check->error())))
+        m_account->setUseSecureConnection(checked->useSecureConnection());
     m_knownOptions = settableValues();
+    if (question)
+        return ask(*question);
     const bool isFolder = isWrongAccountFolder(check->error()) && detailCells().contains(m_folder);
     const bool isPicked = detailCells().contains(m_pickedFolder);
     QString reason = accountErrorText(check->error());
@@ -628,6 +639,9 @@ void Editor::checkDidEnd(
         reason = localizedText(u"Account-NoFolder"_s);
     else if (check->error().is(UrlErrorDomain, UrlError::BadURL) && detailCells().contains(m_server))
         reason = localizedText(u"Account-NoAddress"_s);
+    else if (isUntrustedCertificate(check->error()) && detailCells().contains(m_certificate))
+        reason =
+            format(localizedText(u"Account-OwnCertificateSwitch"_s), localizedText(u"ValidateCertificate"_s));
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
         localizedText(isFolder || isPicked ? u"Account-FolderFailed"_s : u"CannotConnectToServer"_s), reason,
@@ -643,6 +657,19 @@ void Editor::checkDidEnd(
         field->rightTF()->beginEditing();
         field->rightTF()->selectAll();
     }));
+    alert->presentFromViewController(sharedFrom(this), m_doneItem);
+}
+
+void Editor::ask(const AccountQuestion &question) {
+    using Alert = KTUIAlertControllerManager;
+    const auto alert =
+        Alert::alertControllerWithTitle(question.title, question.message, Alert::Style::ActionSheet);
+    alert->addActionWithTitle(question.consent, AlertAction::Style::Destructive,
+        whileAlive(this, [answer = question.answer](Editor &self, const auto &) {
+            self.m_options->defaults()->insert(answer);
+            self.beginCheck();
+        }));
+    alert->addCancelActionWithTitle();
     alert->presentFromViewController(sharedFrom(this), m_doneItem);
 }
 
@@ -684,6 +711,8 @@ void Editor::takeLink(const KTACAccount &linked, const QString &formerTitle) {
     account->setServerAddress(linked.serverAddress());
     account->setUsername(linked.username());
     account->setCredential(linked.credential());
+    // Another user's folder has another address.
+    account->nameFolder(account->displayedPath());
     updateUIWithModel();
     fieldsDidChange();
 }

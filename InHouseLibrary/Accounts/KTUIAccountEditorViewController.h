@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUIDescriptionBasedTableViewManager.h"
 
 class SegmentsCell;
+struct AccountQuestion;
 
 /// Edits a storage account, and checks it with its server before it hands it back. It stores nothing.
 ///
@@ -96,6 +97,7 @@ private:
     void checkDidEnd(
         const std::shared_ptr<KTNSProgress> &check, const KTACAccount::Pointer &checked, bool isValid);
     void endCheck();
+    void ask(const AccountQuestion &question);
     void finish(const QVariant &value);
     void linkOrUnlink();
     /// What has been entered since it began stays.
@@ -121,6 +123,8 @@ private:
     bool m_showsFolderField = true, m_isFilling = false, m_isDirty = false, m_isLinking = false;
     /// The next Done takes the account as it is.
     bool m_skipsCheck = false;
+    /// Whether the password has gone to this server without TLS before.
+    bool m_wasPlain = false;
     bool m_hadSegments = false;
     int m_linkAttempt = 0;
 };

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/SendRun.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/AccountRepair.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
@@ -105,6 +106,7 @@ void SendRun::run() {
     // The passwords may have to be unlocked first.
     if (m_account->isCredentialPending())
         KTACAccountStore::sharedStore()->accounts();
+    findFolder(nullptr);
     if (isNote(m_request)) {
         makeNote();
         return;
@@ -119,6 +121,15 @@ void SendRun::run() {
         // The next one needn't wait until its files are cleared away.
         KTUISendSelectorViewController::sendQueue()->async([contents = std::move(contents)] {});
     }
+}
+
+bool SendRun::findFolder(Error *error) {
+    if (!m_account->isFolderUnknown())
+        return true;
+    if (!m_account->findFolder(error))
+        return false;
+    KTACAccountStore::sharedStore()->updateAccount(m_account);
+    return true;
 }
 
 void SendRun::end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error) {
@@ -236,7 +247,7 @@ Url SendRun::folderOf(const SentNote &note, Error *error) {
         const Progress step = newStep(whole->name(), whole, 1);
         const auto store = m_account->accountType()->fileManagerForAccount(m_account);
         *error = Error::cocoa(CocoaError::FeatureUnsupported);
-        if (store)
+        if (store && findFolder(error))
             folder = folderOfNote(*store, m_account, note, step, error);
         else
             step->setProgressFailedWithError(*error);
@@ -249,9 +260,9 @@ Url SendRun::folderOf(const SentNote &note, Error *error) {
 }
 
 bool SendRun::mayTryAgain(const Error &error, const Progress &progress) {
-    if (!isRefusedLogin(error) || progress->isCanceled() || !m_mayAsk)
+    if (!isAccountToBeChecked(error) || progress->isCanceled() || !m_mayAsk)
         return false;
-    const auto repaired = repairAccount(m_account, progress);
+    const auto repaired = repairAccount(m_account, error, progress);
     // The other items would ask the same.
     m_mayAsk = bool(repaired);
     if (repaired)
@@ -311,7 +322,7 @@ std::optional<bool> SendRun::lookFor(
     areThere->clear();
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
-    for (qsizetype i = 0; store && i < names.size(); ++i) {
+    for (qsizetype i = 0; store && !m_account->isFolderUnknown() && i < names.size(); ++i) {
         Error problem;
         const Url url = addressOf(*store, urlFor(names[i]), &problem);
         if (problem.isNoSuchFile())
@@ -379,6 +390,8 @@ bool SendRun::sendOnce(const Step &step, Error *error) {
     if (m_account->isCredentialPending())
         return fail(error, Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
                                localizedText(u"Send-LockedPasswords"_s)));
+    if (!findFolder(error))
+        return false;
     if (step.isKept)
         return sendFrom(step.file, step, *store, error);
     bool hasArrived = false;
@@ -391,7 +404,7 @@ bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &stor
     const quint64 size = KT_sizeOfItemAtURL(place);
     const Url sent = store.urlForCreatingFileAtURL(url, place, {}, error, step.progress);
     if (!sent)
-        return false;
+        return fail(error, accountFolderError(m_account, *error));
     // A server may take a file and lack the room for it. Most stores have looked.
     Error unseen;
     QVariant arrived = KT_fileAttributes(sent).value(FileAttribute::size);

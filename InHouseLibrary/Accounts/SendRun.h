@@ -49,7 +49,9 @@ private:
     std::optional<QStringList> filesInNote(Error *error) const;
     /// With the login of now.
     Url noteURL() const;
-    /// Whether the server has refused the login, and the user has repaired the account.
+    /// Looks for the account's folder where only its name is known.
+    bool findFolder(Error *error);
+    /// Whether the account has to be checked, and the user has done so.
     bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;
     /// Which files an earlier run has sent. False when other files have some of the names, nothing when that

@@ -1,5 +1,7 @@
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 
+#include "InHouseLibrary/Accounts/AccountQuestion.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerFTP.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
@@ -9,9 +11,15 @@
 #include "Platform/Network/HttpTransfer.h"
 #include "Platform/Network/PlainAnswer.h"
 
+#include <QHostAddress>
+
 namespace {
 /// Many firewalls hide the ports that TLS has of its own: who knocks there waits in vain.
 constexpr double longestKnockSeconds = 10;
+
+bool isThisMachine(const QString &host) {
+    return host.compare(u"localhost"_s, Qt::CaseInsensitive) == 0 || QHostAddress(host).isLoopback();
+}
 
 class ServerAccountType : public KTACAccountType {
 public:
@@ -44,8 +52,19 @@ public:
             account->useSecureConnection() || typed.startsWith(m_scheme + u"s://"_s, Qt::CaseInsensitive);
         removeSchemeOfServerAddress(account);
         account->setRealPath(account->displayedPath());
-        account->setUseSecureConnection(hasChosenTls || triesTls(account));
+        const bool isPlain = !hasChosenTls && !triesTls(account);
+        account->setUseSecureConnection(!isPlain);
         const Url baseUrl = baseServiceURLForAccount(account);
+        const bool mayBePlain = !hasChosenTls && mayGoWithoutTls(account, baseUrl);
+        const auto ask = [&] {
+            // Whoever takes the account without an answer gets one that gives nothing away.
+            account->setUseSecureConnection(true);
+            return AccountQuestion::aboutPlainConnection(baseUrl.host());
+        };
+        if (isPlain && !mayBePlain) {
+            progress->setProgressFailedWithError(ask());
+            return false;
+        }
         const Progress waiting = progress->addSyncSubprogress();
         const Progress listing = KTNSProgress::downloadingURLProgress(baseUrl);
         const Progress rest = KTNSProgress::progress();
@@ -53,19 +72,32 @@ public:
         progress->addSubprogress(rest);
         progress->setCancelable(true);
         const bool mayBeHidden = !hasChosenTls && account->useSecureConnection() && baseUrl.port() < 0;
-        Error error = mayBeHidden ? knock(baseUrl) : Error();
+        Error error = mayBeHidden ? knock(account, baseUrl) : Error();
         if (error)
             listing->setProgressFailedWithError(error);
         else
             fileManagerForAccount(account)->contentsOfDirectoryAtURL(baseUrl, &error, nullptr, listing);
+        Error question;
         if (!hasChosenTls && account->useSecureConnection() && isWithoutTls(error, baseUrl)) {
             account->setUseSecureConnection(false);
-            error = {};
+            if (mayBePlain) {
+                error = {};
+            } else {
+                // Without the login: only to know that there is a server to ask about.
+                const Error absence =
+                    lookFor(account, KT_URLSettingUser(baseServiceURLForAccount(account), {}, {}));
+                question = ask();
+                if (isUnreachable(absence) || absence.is(UrlErrorDomain, UrlError::CannotConnectToHost))
+                    question = {};
+            }
         }
-        // Nothing was learnt of the server then.
-        if (progress->isCanceled() || isUnreachable(error))
-            account->setUseSecureConnection(hasChosenTls);
         bool isValid = false;
+        if (question) {
+            progress->ignoreFailedSubprogress(listing);
+            rest->progressFinished();
+            waiting->setProgressFailedWithError(question);
+            return false;
+        }
         if (progress->isCanceled() || isFinal(error)) {
             rest->progressFinished();
         } else {
@@ -81,9 +113,17 @@ protected:
     virtual bool triesTls(const Account &) const { return true; }
     /// Asks the server for a connection with TLS. Has an error only when whatever is asked there next would
     /// fail in the same way.
-    virtual Error knock(const Url &server) const = 0;
+    virtual Error knock(const Account &account, const Url &server) const = 0;
+    /// What comes of a short request.
+    virtual Error lookFor(const Account &account, const Url &server) const = 0;
 
 private:
+    /// Whether nobody has to be asked before the login leaves without TLS.
+    static bool mayGoWithoutTls(const Account &account, const Url &server) {
+        const auto credential = account->credential();
+        return !credential || credential->password.isEmpty() || isThisMachine(server.host()) ||
+               account->options().value(KTACAccountOptionAllowsPlainConnection).toBool();
+    }
     /// Whether the server speaks no TLS there at all. After any other failure, the password mustn't go out
     /// without it.
     static bool isWithoutTls(const Error &error, const Url &server) {
@@ -149,12 +189,19 @@ public:
     }
 
 protected:
-    Error knock(const Url &server) const override {
+    Error knock(const Account &account, const Url &server) const override {
         // It logs in, so that a wrong password is refused once, and leaves its connection to the next one.
-        const Error error =
-            FtpTransfer::create({.url = server, .timeoutSeconds = longestKnockSeconds})->run().error;
+        const Error error = lookFor(account, server);
         const bool isSlow = error.is(UrlErrorDomain, UrlError::TimedOut) && !hasFoundNobody(error);
         return isSlow ? Error() : error;
+    }
+    Error lookFor(const Account &account, const Url &server) const override {
+        return FtpTransfer::create(
+            {.url = server,
+                .loginEncoding = PathOptions::fromOptions(account->options()).fileNameEncoding,
+                .timeoutSeconds = longestKnockSeconds})
+            ->run()
+            .error;
     }
 };
 
@@ -183,7 +230,11 @@ protected:
         const int port = baseServiceURLForAccount(account).port();
         return port != 80 && port != 8080;
     }
-    Error knock(const Url &server) const override {
+    Error knock(const Account &account, const Url &server) const override {
+        const Error error = lookFor(account, server);
+        return hasFoundNobody(error) ? error : Error();
+    }
+    Error lookFor(const Account &, const Url &server) const override {
         Error error;
         Semaphore end;
         const HttpRequest request{
@@ -194,7 +245,7 @@ protected:
             end.signal();
         }})->resume();
         end.wait();
-        return hasFoundNobody(error) ? error : Error();
+        return error;
     }
 };
 
@@ -215,16 +266,17 @@ public:
         // The key belongs to the server without it.
         removeSchemeOfServerAddress(account);
         const QString known = KTNSFileManagerSFTP::fingerprintForHost(keyHostOf(account));
-        // Whoever checks an account anew accepts the server's present key.
-        KTNSFileManagerSFTP::setFingerprint({}, keyHostOf(account));
-        const bool isValid = KTACAccountType::validateAccount(account, progress);
+        // Only the user accepts another key: see AccountQuestion.
+        updateAccount(account);
+        const bool isValid = findFolder(account, progress);
         const QString fingerprint = KTNSFileManagerSFTP::fingerprintForHost(keyHostOf(account));
-        if (!fingerprint.isEmpty())
+        if (isValid && !fingerprint.isEmpty())
             account->setOptions({{KTACAccountTypeSFTPFingerprintKey, fingerprint}});
         if (!isValid && !known.isEmpty())
             KTNSFileManagerSFTP::setFingerprint(known, keyHostOf(account));
         return isValid;
     }
+    bool looksUpFolders() const override { return true; }
 
 protected:
     std::shared_ptr<KTNSFileManager> fileManagerForChecking(const Account &) const override {
@@ -232,6 +284,43 @@ protected:
     }
 
 private:
+    /// A path without a "/" in front begins where the login does, unless the account has found its folder
+    /// already, or names one with its server.
+    bool findFolder(const Account &account, const Progress &progress) const {
+        const QString typed = account->displayedPath();
+        const bool isWhole = typed.isEmpty() || typed.startsWith(u'/') || typed.startsWith(u'\\') ||
+                             account->serverAddress().contains(u'/');
+        if (isWhole)
+            return KTACAccountType::validateAccount(account, progress);
+        const QString server = account->serverAddress(), found = account->realPath();
+        // What lies ahead of the name isn't the user's, and stays as it is.
+        QString start, name = typed;
+        if (found.isEmpty()) {
+            const Url root = baseServiceURLForAccount(account);
+            const Progress asking = KTNSProgress::downloadingURLProgress(root);
+            progress->addSubprogress(asking);
+            progress->setCancelable(true);
+            Error error;
+            start = make<KTNSFileManagerSFTP>()->homeOfURL(root, &error, asking);
+            if (start.isEmpty()) {
+                asking->setProgressFailedWithError(error);
+                return false;
+            }
+            asking->setProgressFinishedWithError();
+        } else {
+            const QString path = normalizePath(found).chopped(1);
+            start = path.left(path.lastIndexOf(u'/'));
+            name = path.mid(start.size() + 1);
+        }
+        start = normalizePath(start).chopped(1);
+        account->setServerAddress(server + QString(start).replace(u'%', u"%25"_s));
+        account->setDisplayedPath(name);
+        const bool isValid = KTACAccountType::validateAccount(account, progress);
+        account->setServerAddress(server);
+        account->setDisplayedPath(typed);
+        account->setRealPath(isValid ? start + normalizePath(account->realPath()) : found);
+        return isValid;
+    }
     QString keyHostOf(const Account &account) const {
         return KTNSFileManagerSFTP::keyHostOfURL(baseServiceURLForAccount(account));
     }

@@ -13,6 +13,8 @@
 #include <optional>
 
 namespace {
+constexpr qsizetype longestListing = 64 << 20;
+
 struct Authorities {
     std::mutex mutex;
     QByteArray file;
@@ -70,7 +72,7 @@ private:
         const Url &url = m_request.url;
         m_path = QByteArray::fromPercentEncoding(url.encodedPath().toUtf8());
         QByteArrayList sent = m_request.commands;
-        if (!std::ranges::all_of(sent << m_path << url.user().toUtf8() << url.password().toUtf8(), isOneLine))
+        if (!std::ranges::all_of(sent << m_path << encoded(url.user()) << encoded(url.password()), isOneLine))
             return end(Error::cocoa(CocoaError::FileWriteInvalidFileName, url.path()));
         if (m_request.kind == FtpRequest::Kind::Download || isUpload()) {
             Error error;
@@ -85,12 +87,18 @@ private:
         start();
     }
 
+    /// What the server's encoding lacks isn't a login there.
+    QByteArray encoded(const QString &login) const {
+        const QByteArray bytes = TextEncoding::encode(login, m_request.loginEncoding);
+        return bytes.isNull() ? login.toUtf8() : bytes;
+    }
+
     bool isUpload() const { return m_request.kind == FtpRequest::Kind::Upload; }
 
     void start() {
         m_handle = curl_easy_init();
         const Url &url = m_request.url;
-        const QByteArray user = url.user().toUtf8(), password = url.password().toUtf8();
+        const QByteArray user = encoded(url.user()), password = encoded(url.password());
         m_isSecure = url.scheme().compare(u"ftps", Qt::CaseInsensitive) == 0;
         const QByteArray address = (m_isSecure ? "ftps://" : "ftp://") + url.encodedHost().toUtf8() +
                                    (url.port() < 0 ? QByteArray() : ':' + QByteArray::number(url.port())) +
@@ -214,6 +222,11 @@ private:
         auto *const self = static_cast<CurlFtpTransfer *>(context);
         const size_t size = one * count;
         if (self->m_request.kind == FtpRequest::Kind::Listing) {
+            if (self->m_answer.listing.size() + static_cast<qsizetype>(size) > longestListing) {
+                self->m_answer.listing.clear();
+                self->m_fileError = Error::cocoa(CocoaError::FileReadTooLarge);
+                return CURL_WRITEFUNC_ERROR;
+            }
             self->m_answer.listing.append(bytes, static_cast<qsizetype>(size));
         } else if (!writeAll(self->m_file.descriptor(), bytes, size)) {
             self->m_fileError = Error::fromErrno(errno, self->m_request.localFile, true);
@@ -279,15 +292,21 @@ private:
         curl_slist_free_all(std::exchange(m_commandList, nullptr));
     }
 
+    /// Some servers answer so to a login without TLS, before they have looked at it.
+    static bool asksForTls(const QString &words) {
+        return words.contains(u"encrypt"_s, Qt::CaseInsensitive) || words.contains(u"TLS"_s) ||
+               words.contains(u"SSL"_s);
+    }
+
     static Error refusalIn(QByteArray reply) {
         // Before the last word on a file comes that its transfer begins.
         while (reply.startsWith('1') && reply.contains('\n'))
             reply.remove(0, reply.indexOf('\n') + 1);
         const int code = FtpAnswer::codeOf(reply);
         const QString words = QString::fromUtf8(reply.mid(4).trimmed());
-        return code < 400    ? Error()
-               : code == 530 ? Error::url(UrlError::UserAuthenticationRequired, words)
-                             : Error(FtpErrorDomain, code, words);
+        return code < 400                          ? Error()
+               : code == 530 && !asksForTls(words) ? Error::url(UrlError::UserAuthenticationRequired, words)
+                                                   : Error(FtpErrorDomain, code, words);
     }
 
     void end(const Error &error) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Formats/TextEncoding.h"
 #include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Url.h"
 
@@ -25,6 +26,8 @@ struct FtpRequest {
     qint64 mostBytes = 0;
     /// Whether the server connects to us for data. Not over TLS, where libcurl 7.88 hangs then.
     bool isActive = false;
+    /// A number of TextEncoding, for the user and the password.
+    quint32 loginEncoding = TextEncoding::Utf8;
     /// How long nothing may happen.
     double timeoutSeconds = 60;
 };

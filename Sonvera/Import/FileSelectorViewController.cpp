@@ -86,13 +86,17 @@ FileSelectorViewController::Listing FileSelectorViewController::list(
     KTNSFileManager::AttributesList entries;
     const auto type = account->accountType();
     const auto store = type ? type->fileManagerForAccount(account) : nullptr;
+    if (!folder && !account->findFolder(&listing.error))
+        return listing;
     const Url url = folder ? folder : account->serviceURL();
     if (!store) {
         listing.error = Error::url(UrlError::UnsupportedURL);
         return listing;
     }
-    if (!store->contentsOfDirectoryAtURL(url, &listing.error, &entries, progress))
+    if (!store->contentsOfDirectoryAtURL(url, &listing.error, &entries, progress)) {
+        listing.error = accountFolderError(account, listing.error);
         return listing;
+    }
     listing.error = {};
     for (const QVariantMap &entry : std::as_const(entries)) {
         const QString address = entry.value(KTNSFileName).toString();

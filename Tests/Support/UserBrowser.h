@@ -16,6 +16,7 @@ public:
             DispatchQueue::global()->async(
                 [visit, page = QString::fromUtf8(url.toEncoded())] { visit(page); });
         });
+        qputenv("BROWSER", "true");
         QDesktopServices::setUrlHandler(u"http"_s, &m_receiver, "urlSelected");
     }
     ~UserBrowser() { QDesktopServices::unsetUrlHandler(u"http"_s); }

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Formats/StringTable.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -16,6 +17,17 @@ void KT_openURL(const Url &url, std::function<void(bool success)> completion) {
                 openAddress(url);
             if (completion)
                 completion(canOpen);
+        });
+    });
+}
+
+void KT_openSignInPage(const Url &page, std::function<void(const Error &error)> failed) {
+    DispatchQueue::global()->async([page, failed = std::move(failed)] {
+        if (hasBrowser())
+            return KT_openURL(page);
+        MainLoop::shared().post([failed] {
+            failed(Error(
+                CocoaErrorDomain, CocoaError::FeatureUnsupported, localizedText(u"Account-NoBrowser"_s)));
         });
     });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Url.h"
 
 #include <functional>
@@ -9,6 +10,8 @@
 /// Opens the address in the program that the user has for it. The completion comes on the main thread and
 /// says whether there is one.
 void KT_openURL(const Url &url, std::function<void(bool success)> completion = {});
+/// The same for a page in which the user signs in. Where there is no browser, it calls on the main thread.
+void KT_openSignInPage(const Url &page, std::function<void(const Error &error)> failed);
 /// Takes a moment: not for the main thread.
 bool KT_canOpenURL(const Url &url);
 

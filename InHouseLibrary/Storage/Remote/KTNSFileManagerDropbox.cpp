@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerDropbox.h"
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
@@ -109,6 +110,12 @@ Error KTNSFileManagerDropbox::errorFromRefusal(const Error &refusal, const Url &
         return Error::cocoa(CocoaError::FileWriteFileExists, url.path()).withUnderlying(refusal);
     if (detailTag == u"not_found")
         return Error::cocoa(CocoaError::FileNoSuchFile, url.path()).withUnderlying(refusal);
+    static const QHash<QString, QString> texts = {{u"insufficient_space"_s, u"Account-ServerFull"_s},
+        {u"no_write_permission"_s, u"Account-NoPermission"_s},
+        {u"disallowed_name"_s, u"Account-NameNotAllowed"_s},
+        {u"malformed_path"_s, u"Account-NameNotAllowed"_s}};
+    if (const QString text = texts.value(detailTag); !text.isNull())
+        return own(1, localizedText(text));
     return own(1, tag.isEmpty() ? refusal.localizedDescription() : tag);
 }
 

@@ -73,6 +73,7 @@ Url KTNSFileManagerFTP::newUrl(const Url &url, Error *error) const {
 
 FtpAnswer KTNSFileManagerFTP::run(FtpRequest request, const Progress &progress) const {
     request.isActive = m_options.passiveMode == -1;
+    request.loginEncoding = m_options.fileNameEncoding;
     const auto transfer = FtpTransfer::create(request);
     progress->setCancelable(true);
     progress->setDisplaysNetworkActivity(true);

@@ -12,6 +12,8 @@
 
 namespace {
 constexpr int usualPort = 22;
+const QString errorDomain = u"KTNSFileManagerSFTPErrorDomain"_s;
+constexpr qint64 otherKey = 101;
 
 struct Fingerprints {
     std::mutex mutex;
@@ -35,8 +37,9 @@ Error checkKey(const QString &host, const QString &fingerprint) {
         known = fingerprint;
     return !fingerprint.isEmpty() && known == fingerprint
                ? Error()
-               : Error(u"KTNSFileManagerSFTPErrorDomain"_s, 101,
-                     localizedText(u"Server fingerprint does not match saved fingerprint"_s));
+               : Error(errorDomain, otherKey,
+                     localizedText(u"Server fingerprint does not match saved fingerprint"_s),
+                     {{KTNSFileManagerSFTPFormerKey, known}, {KTNSFileManagerSFTPPresentKey, fingerprint}});
 }
 
 QVariantMap attributesOf(const SshItem &item) {
@@ -95,6 +98,21 @@ void KTNSFileManagerSFTP::setFingerprint(const QString &fingerprint, const QStri
         fingerprints().byHost.remove(forHost.toLower());
     else if (!forHost.isEmpty())
         fingerprints().byHost.insert(forHost.toLower(), fingerprint);
+}
+
+bool KTNSFileManagerSFTP::isOtherKey(const Error &error) {
+    // One that tells no key at all can't be asked about.
+    return error.is(errorDomain, otherKey) &&
+           !error.userInfo().value(KTNSFileManagerSFTPPresentKey).toString().isEmpty();
+}
+
+QString KTNSFileManagerSFTP::homeOfURL(const Url &url, Error *error, const Progress &progress) {
+    QByteArray home;
+    run(url, error, progress, [&](SshSession &session, const QByteArray &, Error *reason) {
+        home = session.home(reason);
+        return !home.isEmpty();
+    });
+    return home.isEmpty() ? QString() : QString::fromUtf8(home);
 }
 
 // Sessions

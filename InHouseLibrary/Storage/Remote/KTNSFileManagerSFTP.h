@@ -5,6 +5,10 @@
 class KTNSLogger;
 class SshSession;
 
+// What the error of a server with another key than before tells of the two.
+inline const QString KTNSFileManagerSFTPFormerKey = u"FormerFingerprint"_s;
+inline const QString KTNSFileManagerSFTPPresentKey = u"PresentFingerprint"_s;
+
 /// An SSH server as a store; sftp URLs with the login in them. May be used from any thread.
 ///
 /// The key that a server shows first is remembered, and another one later is refused before it gets the
@@ -25,6 +29,12 @@ public:
     static QString fingerprintForHost(const QString &keyHost);
     /// Null forgets it, so that the next key is accepted.
     static void setFingerprint(const QString &fingerprint, const QString &forHost);
+
+    /// Whether a server was refused because its key isn't the one that is remembered.
+    static bool isOtherKey(const Error &error);
+
+    /// Where the login begins, as a path from the server's root. Null on failure.
+    QString homeOfURL(const Url &url, Error *error, const Progress &progress);
 
     KTNSFileManagerSFTP();
     ~KTNSFileManagerSFTP() override;

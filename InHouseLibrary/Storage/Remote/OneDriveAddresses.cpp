@@ -89,7 +89,9 @@ QString KTNSFileManagerOneDrive::innerItemAddress(const Url &url, Error *error) 
 CloudItem KTNSFileManagerOneDrive::placeOfNewItem(const Url &url, Error *error) {
     if (innerItemAddress(url, error).isNull() || !hasUsableName(url, error))
         return {};
-    return {.folder = itemAddress(url.deletingLastPathComponent(), error), .name = url.lastPathComponent()};
+    // The service refuses names with these two.
+    const QString name = url.lastPathComponent().replace(u'"', u'_').replace(u'|', u'_');
+    return {.folder = itemAddress(url.deletingLastPathComponent(), error), .name = name};
 }
 
 QString KTNSFileManagerOneDrive::listAddress(const Url &url, Error *error) {

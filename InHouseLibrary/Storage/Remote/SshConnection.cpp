@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/SshConnection.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -141,8 +142,11 @@ bool SshConnection::logIn(Error *error) {
         return const_cast<const char *>(libssh2_userauth_list(session, user.constData(), sizeOf(user)));
     });
     if (!libssh2_userauth_authenticated(session)) {
-        if (!methods || !QByteArray(methods).split(',').contains("password"))
+        if (!methods)
             return failed(error);
+        if (!QByteArray(methods).split(',').contains("password"))
+            return fail(error, Error(SshErrorDomain, LIBSSH2_ERROR_METHOD_NOT_SUPPORTED,
+                                   localizedText(u"Account-NoPasswords"_s)));
         if (await([&] {
                 return libssh2_userauth_password_ex(
                     session, user.constData(), sizeOf(user), password.constData(), sizeOf(password), nullptr);

@@ -15,6 +15,8 @@ namespace {
 /// libssh2 keeps this much on its way: with less, it waits for the server after each piece.
 constexpr qsizetype windowSize = 4 << 20;
 constexpr qsizetype smallestRead = 8 << 10;
+constexpr qint64 mostGrowth = 256 << 20;
+constexpr qsizetype mostItemsInFolder = 1'000'000;
 
 unsigned sizeOf(const QByteArray &path) {
     return static_cast<unsigned>(path.size());
@@ -81,6 +83,17 @@ void SshSession::setCancelCheck(const CancelCheck &isCancelled) {
 
 // Items
 
+QByteArray SshSession::home(Error *error) {
+    std::array<char, 4096> path;
+    const int size = m_connection->await([&] {
+        return libssh2_sftp_symlink_ex(
+            m_connection->sftp, ".", 1, path.data(), path.size(), LIBSSH2_SFTP_REALPATH);
+    });
+    if (size <= 0)
+        m_connection->refused(error);
+    return QByteArray(path.data(), std::max(size, 0));
+}
+
 std::optional<SshItem> SshSession::item(const QByteArray &path, Error *error) {
     LIBSSH2_SFTP_ATTRIBUTES attributes = {};
     if (m_connection->await([&] {
@@ -96,6 +109,10 @@ std::optional<QList<SshItem>> SshSession::itemsIn(const QByteArray &path, Error 
     const Handle folder(*m_connection, path, 0, 0, LIBSSH2_SFTP_OPENDIR);
     QList<SshItem> items;
     while (folder) {
+        if (items.size() > mostItemsInFolder) {
+            fail(error, Error::cocoa(CocoaError::FileReadTooLarge));
+            return std::nullopt;
+        }
         std::array<char, 4096> name;
         LIBSSH2_SFTP_ATTRIBUTES attributes = {};
         const int size = m_connection->await([&] {
@@ -227,6 +244,9 @@ bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFi
         if (!writeAll(file.descriptor(), piece.constData(), static_cast<size_t>(size)))
             return fail(error, Error::fromErrno(errno, file.path(), true));
         progress(done += size);
+        // A file may have grown since it was listed, but an endless one would fill the disk.
+        if (expectedSize > 0 && done > 2 * expectedSize + mostGrowth)
+            return fail(error, Error::cocoa(CocoaError::FileReadTooLarge));
         if (!mayGoOn(error))
             return false;
     }

@@ -58,6 +58,8 @@ public:
     bool isAlive() const;
     void setCancelCheck(const CancelCheck &isCancelled);
 
+    /// The folder that the login begins in. Empty on failure.
+    QByteArray home(Error *error);
     /// Of what a link leads to.
     std::optional<SshItem> item(const QByteArray &path, Error *error);
     /// Links as such, without "." and "..".

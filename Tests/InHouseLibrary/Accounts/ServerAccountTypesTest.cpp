@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 
+#include "InHouseLibrary/Accounts/AccountQuestion.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "Platform/Network/FtpTransfer.h"
@@ -61,9 +62,26 @@ TEST(ServerAccountTypesTest, FindsOutHowAWebServerIsReached) {
     EXPECT_TRUE(chosen->useSecureConnection());
     const auto nowhere = accountFor("WebDAV", "nowhere.invalid", "a b");
     EXPECT_FALSE(check(nowhere).isValid);
-    EXPECT_FALSE(nowhere->useSecureConnection());
+    EXPECT_TRUE(nowhere->useSecureConnection());
     const auto missing = accountFor("WebDAV", server.http + "/none", "a b");
     EXPECT_FALSE(check(missing).isValid);
+}
+
+TEST(ServerAccountTypesTest, AsksBeforeAPasswordGoesOutWithoutTls) {
+    WebDavServer server;
+    // By this name, it isn't known to be this machine.
+    const QString address = "nas.localhost:" + server.http.section(':', -1) + "/basic";
+    const auto account = accountFor("WebDAV", address, "a b");
+    const auto question = AccountQuestion::ofError(check(account).error);
+    ASSERT_TRUE(question);
+    EXPECT_TRUE(account->useSecureConnection());
+    account->setUseSecureConnection(false);
+    account->setOptions(question->answer);
+    EXPECT_TRUE(check(account).isValid);
+    EXPECT_FALSE(account->useSecureConnection());
+    // Nobody is asked about a server that isn't there, or for nothing.
+    EXPECT_FALSE(AccountQuestion::ofError(check(accountFor("WebDAV", "nas.localhost:1", "a b")).error));
+    EXPECT_FALSE(AccountQuestion::ofError(check(accountFor("WebDAV", address, "")).error));
 }
 
 TEST(ServerAccountTypesTest, KeepsThePasswordWhereTlsBreaksOff) {
@@ -111,7 +129,7 @@ TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
     EXPECT_FALSE(check(accountFor("SFTP", addressOf(server->sftp), password, "file")).isValid);
     const QString fingerprint = ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString();
     EXPECT_FALSE(fingerprint.isEmpty());
-    // Another key is refused until the account is checked anew; a check that fails changes nothing.
+    // Another key is refused until the user agrees to it; a check that fails changes nothing.
     const QString host = KTNSFileManagerSFTP::keyHostOfURL(ssh->serviceURL());
     ssh->setOptions({{KTACAccountTypeSFTPFingerprintKey, "another"}});
     ssh->accountType()->updateAccount(ssh);
@@ -120,6 +138,10 @@ TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
     EXPECT_FALSE(check(accountFor("SFTP", addressOf(server->sftp), "wrong")).isValid);
     EXPECT_EQ(KTNSFileManagerSFTP::fingerprintForHost(host), "another");
     ssh->setServerAddress("sftp://" + ssh->serverAddress());
+    const auto question = AccountQuestion::ofError(check(ssh).error);
+    ASSERT_TRUE(question);
+    EXPECT_TRUE(question->message.contains("another") && question->message.contains(fingerprint));
+    ssh->setOptions(question->answer);
     EXPECT_TRUE(check(ssh).isValid);
     EXPECT_EQ(ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString(), fingerprint);
     EXPECT_TRUE(files->contentsOfDirectoryAtURL(ssh->serviceURL()));
