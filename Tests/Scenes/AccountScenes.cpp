@@ -1,11 +1,13 @@
 #include "Tests/Scenes/Scene.h"
 
+#include "InHouseLibrary/Accounts/AccountQuestion.h"
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUIAccountSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -183,28 +185,33 @@ const Scene linked("account-linked", [](Stage &stage) {
     showEditor(stage, account);
 });
 
-/// Refuses the login, or never answers.
+/// Refuses the account, or never answers.
 class SampleProtocol : public KTACAccountType {
 public:
-    void init(const std::shared_ptr<Semaphore> &answer) { m_answer = answer; }
+    void init(const std::shared_ptr<Semaphore> &answer, const Error &refusal) {
+        m_answer = answer;
+        m_refusal = refusal;
+    }
     QString identifier() const override { return "WebDAV"; }
     bool isServerAddressSettable() const override { return true; }
     bool isValidateCertificateSettable() const override { return true; }
     bool requiresLinking() const override { return false; }
     bool validateAccount(const Account &, const Progress &progress) const override {
         m_answer->wait();
-        progress->setProgressFailedWithError(Error::url(UrlError::UserAuthenticationRequired));
+        progress->setProgressFailedWithError(m_refusal);
         return false;
     }
 
 private:
     std::shared_ptr<Semaphore> m_answer;
+    Error m_refusal;
 };
 
-void showCheck(Stage &stage, bool answers) {
+void showCheck(Stage &stage, const Error &refusal) {
+    const bool answers = bool(refusal);
     const auto standard = KTACAccountType::accountTypeForIdentifier("WebDAV");
     const auto answer = std::make_shared<Semaphore>();
-    KTACAccountType::registerAccountType(make<SampleProtocol>(answer));
+    KTACAccountType::registerAccountType(make<SampleProtocol>(answer, refusal));
     const auto editor = showEditor(stage, makeAccount("WebDAV", "Home server", "cloud.example.org", "marta"));
     if (answers)
         answer->signal();
@@ -214,6 +221,18 @@ void showCheck(Stage &stage, bool answers) {
     KTACAccountType::registerAccountType(standard);
 }
 
-const Scene checking("account-editor-checking", [](Stage &stage) { showCheck(stage, false); });
-const Scene refused("account-editor-refused", [](Stage &stage) { showCheck(stage, true); });
+const Scene checking("account-editor-checking", [](Stage &stage) { showCheck(stage, {}); });
+const Scene refused("account-editor-refused",
+    [](Stage &stage) { showCheck(stage, Error::url(UrlError::UserAuthenticationRequired)); });
+const Scene ownCertificate("account-editor-certificate",
+    [](Stage &stage) { showCheck(stage, Error::url(UrlError::ServerCertificateUntrusted)); });
+const Scene plain("account-editor-plain",
+    [](Stage &stage) { showCheck(stage, AccountQuestion::aboutPlainConnection("cloud.example.org")); });
+const Scene otherKey("account-editor-key", [](Stage &stage) {
+    showCheck(stage,
+        Error("KTNSFileManagerSFTPErrorDomain", 101, {},
+            {{KTNSFileManagerSFTPFormerKey, "1F:11:C7:47:E9:23:3F:A0:95:53:C5:15:C4:2A:51:09:CD:52:CF:9B"},
+                {KTNSFileManagerSFTPPresentKey,
+                    "80:0B:32:A1:5E:77:10:9D:4C:EE:21:BB:36:F0:68:52:C1:9A:D4:07"}}));
+});
 } // namespace

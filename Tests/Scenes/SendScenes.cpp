@@ -63,6 +63,12 @@ const Scene subject("send-subject", [](Stage &stage) {
     present(stage, selector);
     selector->didSelectRow(selector->tableView(), {1, 1});
 });
+const Scene password("send-password", [](Stage &stage) {
+    const auto selector = makeSelector(Selector::Type::Email);
+    selector->setEncryptionPassword("seven");
+    present(stage, selector);
+    selector->didSelectRow(selector->tableView(), {1, 2});
+});
 const Scene setting("send-setting", [](Stage &stage) {
     const auto selector = makeSelector(Selector::Type::Server);
     selector->setDefaults(std::make_shared<QVariantMap>(

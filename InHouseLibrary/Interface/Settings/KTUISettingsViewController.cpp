@@ -131,8 +131,10 @@ void KTUISettingsViewController::commitDefaults() {
     QStringList changedKeys;
     for (auto pair = values.cbegin(); pair != values.cend(); ++pair) {
         const bool isRemoved = !pair->isValid() || isNullValue(*pair);
-        const QVariant stored = store.value(pair.key());
-        if (isRemoved ? !stored.isValid() : stored.isValid() && valuesEqual(*pair, stored))
+        // A secret that nobody has read yet is replaced unseen: reading it may take long.
+        const bool isKnown = store.isKnown(pair.key());
+        const QVariant stored = isKnown ? store.value(pair.key()) : QVariant();
+        if (isKnown && (isRemoved ? !stored.isValid() : stored.isValid() && valuesEqual(*pair, stored)))
             continue;
         store.set(pair.key(), isRemoved ? QVariant() : *pair);
         changedKeys.append(pair.key());
