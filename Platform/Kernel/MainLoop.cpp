@@ -323,18 +323,19 @@ void MainLoop::sleep(double seconds) {
 int MainLoop::run() {
     d->setAlarm();
     // The program's end follows.
-    struct End {
-        ~End() { ThreadPool::shared().finishAtExit(); }
-    } end;
+    const auto end = [](int code) {
+        ThreadPool::shared().exitWith(code);
+        return code;
+    };
     if (auto *application = QCoreApplication::instance())
-        return application->exec();
+        return end(application->exec());
     d->isQuitting = false;
     while (!d->isQuitting) {
         d->pump();
         if (!d->isQuitting)
             d->wait(-1);
     }
-    return d->exitCode;
+    return end(d->exitCode);
 }
 
 void MainLoop::quit(int code) {

@@ -17,7 +17,8 @@ constexpr auto timeToFinish = 1s;
 ThreadPool::ThreadPool()
     : m_places(std::max(16u, 2 * std::thread::hardware_concurrency())) {
     newThread([this] { watch(); }).detach();
-    finishAtExit();
+    // Jobs that run while the program ends would use what is being taken down.
+    std::atexit([] { shared().finish(); });
 }
 
 ThreadPool &ThreadPool::shared() {
@@ -38,9 +39,13 @@ void ThreadPool::runShared(std::function<void()> job) {
     startThread();
 }
 
-void ThreadPool::finishAtExit() {
-    // Jobs that run while the program ends would use what is being taken down.
-    std::atexit([] { shared().finish(); });
+void ThreadPool::exitWith(int code) {
+    static int exitCode = EXIT_SUCCESS;
+    exitCode = code;
+    std::atexit([] {
+        if (!shared().finish())
+            std::quick_exit(exitCode);
+    });
 }
 
 int ThreadPool::runnableJobs() const {
@@ -117,9 +122,8 @@ void ThreadPool::watch() {
 }
 
 // Begins no more jobs, and gives those that run a moment to end. One that still blocks then does no harm.
-void ThreadPool::finish() {
+bool ThreadPool::finish() {
     std::unique_lock lock(m_mutex);
-    if (std::exchange(m_isFinishing, true))
-        return;
-    m_ended.wait_for(lock, timeToFinish, [this] { return m_running == 0; });
+    return std::exchange(m_isFinishing, true) ||
+           m_ended.wait_for(lock, timeToFinish, [this] { return m_running == 0; });
 }

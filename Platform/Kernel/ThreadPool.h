@@ -16,8 +16,9 @@ public:
     /// that don't come to an end, more are made, so a job that blocks for long never keeps others from
     /// running.
     void runShared(std::function<void()> job);
-    /// When the program ends, jobs end before all that has been made until this call is taken down.
-    void finishAtExit();
+    /// When the program ends, jobs end before all that has been made until this call is taken down. Where
+    /// some don't in time, nothing is: the process ends with that code.
+    void exitWith(int code);
 
 private:
     ThreadPool();
@@ -25,7 +26,8 @@ private:
     void startThread();
     void work();
     void watch();
-    void finish();
+    /// False when some still run.
+    bool finish();
 
     const int m_places;
     std::mutex m_mutex;

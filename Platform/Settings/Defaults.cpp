@@ -410,6 +410,8 @@ QString Defaults::standardPath() {
 
 Defaults &Defaults::standard() {
     static Defaults defaults(standardPath());
+    // What still runs at the program's end keeps it from being destroyed.
+    [[maybe_unused]] static const int isRegistered = std::at_quick_exit([] { standard().synchronize(); });
     return defaults;
 }
 
