@@ -179,6 +179,8 @@ Recording::Pointer importFile(FileImport &import, const Url &given, const QStrin
     const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(readableNameOf(given));
     if (!import.copy(url, copy, error))
         return nullptr;
+    // From now on, the inbox has it for the next start.
+    PendingFiles::remove(identifier);
     // Its title and bookmarks go into it, also when it came from a disk that can't be written.
     QFile(copy.path())
         .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
@@ -233,16 +235,16 @@ void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
         screens->presentRecordingAndStartPlaying(memos.front(), false);
 }
 
-void MemoImport::importFiles(
-    const RecordingList::Pointer &list, const QList<Url> &files, Completion completion) {
+static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url> &files,
+    const QStringList &identifiers, MemoImport::Completion completion) {
     auto progress = KTNSProgress::progress();
     progress->setName(localizedText(u"Import-Progress"_s));
     progress->setCancelable(true);
     progress->setBackgroundTask(true);
-    queue()->async([list, files, completion = std::move(completion), progress,
-                       identifiers = PendingFiles::add(files)] {
+    queue()->async([list, files, identifiers, completion = std::move(completion), progress] {
         const auto repair = make<PlatformProgress>(files.size());
         progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
+        PendingFiles::waitUntilAdded();
         quint64 total = 0;
         for (const Url &url : files)
             total += KT_sizeOfItemAtURL(url);
@@ -260,18 +262,16 @@ void MemoImport::importFiles(
             Result &result = results[size_t(index)];
             result.memo = importFile(
                 import, files[index], identifiers[index], repair, &result.isDamaged, &result.error);
-            if (!result.memo)
-                return;
-            PendingFiles::remove(identifiers[index]);
             // There may be thousands.
-            result.memo->dehydrate();
+            if (result.memo)
+                result.memo->dehydrate();
         };
-        const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemosAtATime);
+        const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemoImport::MemosAtATime);
         for (qsizetype index = 0; index < files.size(); ++index)
             importing->async([&, index] { importFileAt(index, nullptr); });
         importing->drain();
         QList<Recording::Pointer> memos;
-        QList<Failure> failures;
+        QList<MemoImport::Failure> failures;
         // A repair can take minutes: the others go first.
         for (const bool areDamaged : {false, true})
             for (qsizetype index = 0; index < files.size(); ++index) {
@@ -287,10 +287,15 @@ void MemoImport::importFiles(
                     failures.append({files[index].lastPathComponent(), UserAlert::reasonOf(result.error)});
             }
         progress->setProgressFinishedWithError();
-        tellFailures(failures);
+        MemoImport::tellFailures(failures);
         if (completion)
             MainLoop::shared().post([completion, memos] { completion(memos); });
     });
+}
+
+void MemoImport::importFiles(
+    const RecordingList::Pointer &list, const QList<Url> &files, Completion completion) {
+    importNotedFiles(list, files, PendingFiles::add(files), std::move(completion));
 }
 
 bool MemoImport::canImport(const QMimeData *data) {
@@ -405,11 +410,11 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         return;
     MainLoop::shared().post([list, left] {
         QList<Url> files;
-        for (const auto &entry : left)
-            files << entry.file;
-        // Notes them anew.
-        importFiles(list, files);
-        for (const auto &entry : left)
-            PendingFiles::remove(entry.identifier);
+        QStringList identifiers;
+        for (const auto &[identifier, file] : left) {
+            files << file;
+            identifiers << identifier;
+        }
+        importNotedFiles(list, files, identifiers, {});
     });
 }

@@ -33,8 +33,12 @@ QStringList PendingFiles::add(const QList<Url> &files) {
     return identifiers;
 }
 
+void PendingFiles::waitUntilAdded() {
+    WorkNotes::queue()->sync([] {});
+}
+
 void PendingFiles::remove(const QString &identifier) {
-    WorkNotes::queue()->async([identifier] { notes().remove(identifier); });
+    notes().remove(identifier);
 }
 
 QList<PendingFiles::Entry> PendingFiles::takeLeft() {

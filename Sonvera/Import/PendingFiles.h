@@ -9,6 +9,8 @@
 namespace PendingFiles {
 /// Answers an identifier for each, in their order, and waits for no disk.
 QStringList add(const QList<Url> &files);
+/// Before any is removed. Not for the main thread.
+void waitUntilAdded();
 void remove(const QString &identifier);
 struct Entry {
     QString identifier;

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Sonvera/Import/MemoImport.h"
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
@@ -175,11 +176,23 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     const QString copy = inbox + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
     QDir().mkpath(copy);
     ASSERT_TRUE(QFile::copy(file(u"text.m4a"_s, "no sound").path(), copy + u"/text.m4a"_s));
+    // Another one while it was copying.
+    const QString identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const Url walk = file(u"Walk.m4a"_s);
+    const WorkNotes notes(u"File Imports"_s);
+    ASSERT_TRUE(notes.write(identifier, {{u"File"_s, walk.toString()}}, WorkNotes::Outlives::Program));
+    QDir().mkpath(inbox + u'/' + identifier);
+    FileManager::defaultManager().writeFile("half", inbox + u'/' + identifier + u"/Walk.m4a"_s);
     std::thread([&] { MemoImport::importInbox(list); }).join();
-    MainLoop::shared().runPending();
-    ASSERT_EQ(list->count(), 1);
-    EXPECT_EQ(list->recordingAtIndex(0)->title(), u"Left"_s);
-    EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre(u"notes.txt"_s));
+    const auto rest = [&] { return QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); };
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return list->count() == 2 && rest().size() == 1; }, 60));
+    EXPECT_TRUE(notes.keys().isEmpty());
+    QStringList titles;
+    for (const auto &memo : list->arrayCopy())
+        titles << memo->title();
+    EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Walk"_s));
+    finishMemoWork();
+    EXPECT_THAT(rest(), ElementsAre(u"notes.txt"_s));
 }
 
 TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
