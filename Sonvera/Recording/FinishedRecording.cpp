@@ -6,6 +6,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
+#include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -25,6 +26,15 @@ void moveIntoCloud(const Recording::Pointer &recording) {
             UserAlert::ofFailure(localizedText(u"iCloud"_s), error).present();
     });
 }
+void remove(RecordingAudioManager &coordinator, const Recording::Pointer &recording) {
+    // The list shows another memo in place of one that was closed, which may be just this one.
+    auto *screens = coordinator.recording() == recording ? RootScreens::shared() : nullptr;
+    if (screens)
+        screens->dismissPresentedRecording();
+    if (coordinator.recording() == recording)
+        coordinator.setRecording(nullptr);
+    coordinator.recordingList()->eraseAndRemoveRecording(recording);
+}
 } // namespace
 
 void completeRecording(
@@ -41,8 +51,8 @@ void completeRecording(
             if (coordinator->isOpenForRecording(*recording))
                 return;
             NewMemos::forget(*recording);
-            if (!isWorthKeeping && coordinator->recording() != recording && coordinator->recordingList())
-                coordinator->recordingList()->eraseAndRemoveRecording(recording);
+            if (!isWorthKeeping && coordinator->recordingList())
+                remove(*coordinator, recording);
             else if (recording->containsSourceFileDescriptions())
                 recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));
             else if (MemoFolders::useiCloud())

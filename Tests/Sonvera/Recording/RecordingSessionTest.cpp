@@ -1,5 +1,7 @@
 // Labels: threads
 #include "Sonvera/Recording/RecordingSession.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "Sonvera/Recording/UnclosedMemos.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
@@ -107,7 +109,32 @@ TEST_F(RecordingSessionTest, StopsWhatIsOnlyAboutToBegin) {
     session->record();
     coordinator->pause();
     EXPECT_FALSE(session->isRecordingOrWaitingForActivation()) << "the next press would only cancel it";
+    const auto memo = coordinator->recording();
+    session->finish();
+    // The list shows the nearest memo then.
+    coordinator->setRecording(memo);
+    finishWork();
+    EXPECT_FALSE(list->containsObject(variantOf(memo))) << "nothing was recorded into it";
+}
+
+TEST_F(RecordingSessionTest, FindsWhatAnEarlierRunHasNotClosed) {
+    const auto memo = newMemo();
+    const WorkNotes notes(u"Unclosed Memos"_s);
+    for (const QString &uid : {memo->uid(), u"gone"_s})
+        ASSERT_TRUE(notes.write(uid, {}, WorkNotes::Outlives::Program));
+    session->beginNew();
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(1);
+    QList<Recording::Pointer> found;
+    UnclosedMemos::find(list, [&](const auto &memos) { found = memos; });
+    EXPECT_TRUE(wait([&] { return !found.isEmpty(); }));
+    EXPECT_EQ(found, QList{memo});
+    EXPECT_TRUE(wait([&] { return notes.keys().size() == 2; })) << "that of a memo that has gone isn't kept";
+    UnclosedMemos::remove(*memo);
+    session->starter()->stop();
     finish();
+    EXPECT_TRUE(notes.keys().isEmpty());
 }
 
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
