@@ -22,12 +22,15 @@ bool isUnknownCommand(const Error &error) {
            (error.code() == 500 || error.code() == 502 || error.code() == 504);
 }
 
+/// That of a list's end.
+constexpr int codeOfOmission = 226;
+
 /// Some servers list only so many items, and say so behind them.
 Error omissionIn(const FtpAnswer &answer) {
     const QByteArray reply = answer.replies.isEmpty() ? QByteArray() : answer.replies.last().second;
     for (const QByteArray &line : reply.split('\n'))
         if (line.toLower().contains("truncated"))
-            return Error(FtpErrorDomain, FtpAnswer::codeOf(reply), QString::fromUtf8(line.mid(4).trimmed()));
+            return Error(FtpErrorDomain, codeOfOmission, QString::fromUtf8(line.mid(4).trimmed()));
     return {};
 }
 
@@ -219,8 +222,16 @@ QVariantMap KTNSFileManagerFTP::doAttributesOfItem(const Url &url, Error *error,
     // No server tells these of a folder.
     if (plainServers().contains(url) && !url.hasFolderPath())
         attributes = sizeAndDateOf(item, progress);
-    if (attributes.isEmpty() && !reason.isCancelled())
-        return attributesInFolder(withoutEndSlash(url), error, progress);
+    if (attributes.isEmpty() && !reason.isCancelled()) {
+        Error unlisted;
+        attributes = attributesInFolder(withoutEndSlash(url), &unlisted, progress);
+        // Asked for the item itself, the server has told nothing either.
+        if (unlisted.is(FtpErrorDomain, codeOfOmission))
+            unlisted = Error::cocoa(CocoaError::FileReadNoSuchFile, url.path()).withUnderlying(unlisted);
+        if (attributes.isEmpty())
+            fail(error, unlisted);
+        return attributes;
+    }
     if (attributes.isEmpty())
         fail(error, reason);
     else
