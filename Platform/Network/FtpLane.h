@@ -39,7 +39,7 @@ public:
     }
 
     CURLSH *const share = curl_share_init();
-    /// Good for commands only: over TLS 1.3, ProFTPD refuses the next connection for data after an upload, or
+    /// Good for commands only: over TLS, ProFTPD refuses the next connection for data after an upload, or
     /// leaves it empty.
     bool isSpent = false;
     /// Whether the server may have ended the connection meanwhile.

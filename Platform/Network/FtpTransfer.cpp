@@ -114,7 +114,7 @@ private:
         // Encoded throughout: libcurl finds a meaning in some characters.
         set(CURLOPT_URL, (address + ownPath.toPercentEncoding("/")).constData());
         set(CURLOPT_PROTOCOLS_STR, "ftp,ftps");
-        // Under TLS 1.3, vsftpd loses the ends of files, and ProFTPD refuses connections after an upload.
+        // Under TLS 1.3, vsftpd loses files, or their ends.
         set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_MAX_TLSv1_2));
         set(CURLOPT_ERRORBUFFER, m_curlMessage.data());
         set(CURLOPT_NOSIGNAL, 1L);
