@@ -1,4 +1,5 @@
 #include "DesktopSearch/SearchService.h"
+#include "Platform/Kernel/PlainNumbers.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 
 #include <QCoreApplication>
@@ -15,6 +16,7 @@ constexpr auto Patience = 60s;
 
 int main(int argc, char **argv) {
     QCoreApplication application(argc, argv);
+    keepNumbersPlain();
     auto bus = QDBusConnection::sessionBus();
     QTimer idle;
     idle.setSingleShot(true);

@@ -10,6 +10,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/PlainNumbers.h"
 #include "Platform/Linux/DesktopMail.h"
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/FreedMemory.h"
@@ -71,6 +72,7 @@ int main(int argc, char **argv) {
     FileDialogs::chooseTheme();
     const QByteArray startup = X11Desktop::startupIdentifier();
     QApplication application(argc, argv);
+    keepNumbersPlain();
     qInstallMessageHandler(usualHandler);
     QApplication::setApplicationName(Identity::name);
     QApplication::setApplicationVersion(Identity::version);

@@ -48,7 +48,7 @@ struct SpeedSource::Private {
         if (rate == 1)
             return;
         if (keepsPitch) {
-            tempo = std::make_unique<TempoFilter>(format, rate);
+            tempo = TempoFilter::create(format, rate, &failure);
         } else {
             // Only the ratio counts; larger numbers hit it better.
             constexpr int Finer = 16;
@@ -82,9 +82,8 @@ bool SpeedSource::Private::fill(Error *error) {
     }
     isDrained = count == 0;
     if (tempo)
-        ready = tempo->convert(input.samples(), count);
-    else
-        ready = count ? converter->convert(input.samples(), count) : converter->drain();
+        return tempo->convert(input.samples(), count, ready, &failure) || fail(error, failure);
+    ready = count ? converter->convert(input.samples(), count) : converter->drain();
     return true;
 }
 
