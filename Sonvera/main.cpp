@@ -28,6 +28,7 @@
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
+#include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "SonveraShared/Transcription/WhisperRecognizer.h"
@@ -117,6 +118,7 @@ int main(int argc, char **argv) {
 
     const Observation quitting = NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::willQuit, [](const Notification &) { instance.end(); });
+    RecordingList::setSharedRecordingList(make<RecordingListWithDBStorage>());
     const auto delegate = make<SonveraAppDelegate>();
     // In a turn of its own: the desktop's first questions are answered before the screens are built.
     MainLoop::shared().post([&] {
