@@ -2,5 +2,6 @@
 
 #include <QString>
 
-/// What a language is called, "de" for example: "German". `locale` is one like "en_GB", else the user's.
+/// What a language is called, "de" for example: "German". `locale` is one like "en_GB", else that of
+/// the program's texts.
 QString languageName(const QString &code, const QString &locale = {});

@@ -82,7 +82,8 @@ QString NumberText::duration(double seconds, int maximumUnits, const QString &lo
             break;
     }
     const icu::MeasureFormat formatter(
-        icu::Locale(localeForIcu(locale).constData()), UMEASFMT_WIDTH_WIDE, status);
+        icu::Locale(localeForIcu(locale.isEmpty() ? textLanguage() : locale).constData()),
+        UMEASFMT_WIDTH_WIDE, status);
     icu::UnicodeString text;
     icu::FieldPosition position(icu::FieldPosition::DONT_CARE);
     if (U_SUCCESS(status))

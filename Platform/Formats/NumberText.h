@@ -2,7 +2,8 @@
 
 #include <QString>
 
-/// Numbers and lengths of time as people read them. `locale` is one like "de_DE", else the user's.
+/// Numbers and lengths of time as people read them. `locale` is one like "de_DE", else the user's; words
+/// follow the language of the program's texts.
 namespace NumberText {
 /// Half is rounded to the even digit. Without thousands separators unless asked for.
 QString decimal(double value, int minimumFractionDigits, int maximumFractionDigits, bool withGrouping = false,

@@ -1,6 +1,7 @@
 #include "Platform/Settings/Bundle.h"
 
 #include "Platform/Formats/StringTable.h"
+#include "Platform/Formats/UserLocale.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Settings/ResourceFolder.h"
 
@@ -21,7 +22,11 @@ QString languageCode(const QString &localization) {
 } // namespace
 
 const std::shared_ptr<Bundle> &Bundle::mainBundle() {
-    static const std::shared_ptr<Bundle> bundle(new Bundle(resourceFolder()));
+    static const std::shared_ptr<Bundle> bundle = [] {
+        std::shared_ptr<Bundle> made(new Bundle(resourceFolder()));
+        setTextLanguage(languageCode(made->m_localization));
+        return made;
+    }();
     return bundle;
 }
 

@@ -8,7 +8,6 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Settings/Bundle.h"
 #include "Platform/Settings/Defaults.h"
 
 #include <QLocale>
@@ -18,13 +17,6 @@ using Service = SVSpeechRecognizerService;
 
 namespace {
 constexpr int LanguageSection = 0, ServicesSection = 1;
-
-/// In the language of the other texts.
-QString nameOf(const QString &language) {
-    static const QString locale =
-        Bundle::preferredLocalizations(Bundle::mainBundle()->localizations()).value(0);
-    return languageName(language, locale);
-}
 
 /// `changes` are those that the settings' screens haven't saved yet.
 QString storedIdentifier(const QString &key, const QVariantMap &changes) {
@@ -180,7 +172,7 @@ TableViewCell *Screen::cellForRow(TableView *table, const IndexPath &path) {
     if (path.section == LanguageSection) {
         auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Language"_s);
         cell->setName(localizedText(u"Language"_s));
-        cell->setString(nameOf(m_language));
+        cell->setString(languageName(m_language));
         cell->setValueEnabled(false);
         cell->setValueAlignment(Qt::AlignRight);
         cell->setAccessory(TableViewCell::Accessory::Disclosure);
@@ -241,19 +233,19 @@ void Screen::chooseLanguage() {
     const qsizetype preferred = catalogue.numberOfPreferredLanguages();
     QStringList names;
     for (const QString &code : codes)
-        names.append(nameOf(code));
+        names.append(languageName(code));
     std::sort(names.begin() + preferred, names.end(),
         [](const QString &a, const QString &b) { return QString::localeAwareCompare(a, b) < 0; });
     const std::weak_ptr<Screen> weak = sharedFrom(this);
     const auto coordinator = make<LanguageCoordinator>(navigationController(), QVariant(names).toList(),
-        QVariantList{nameOf(m_language)}, [weak, codes](const std::optional<QVariantList> &chosen) {
+        QVariantList{languageName(m_language)}, [weak, codes](const std::optional<QVariantList> &chosen) {
             const auto self = weak.lock();
             if (!self)
                 return;
             const auto coordinator = std::exchange(self->m_languageCoordinator, nullptr);
             if (chosen)
                 for (const QString &code : codes)
-                    if (nameOf(code) == chosen->value(0).toString()) {
+                    if (languageName(code) == chosen->value(0).toString()) {
                         const auto service = self->selectedService();
                         self->showLanguage(code, service ? service->title() : QString());
                     }
@@ -296,7 +288,7 @@ QString Screen::descriptionForSetting(const QVariantMap &setting, const QVariant
     // Without its model, nothing is transcribed automatically.
     return format(localizedText(service->isPrepared() ? u"Transcription-Service"_s
                                                       : u"Transcription-ServiceWithoutModel"_s),
-        nameOf(service->language()), service->title());
+        languageName(service->language()), service->title());
 }
 
 void Screen::serviceWasChosen() {
