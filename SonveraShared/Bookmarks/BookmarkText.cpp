@@ -15,10 +15,10 @@ double leadingInteger(QStringView text) {
     return pattern.match(text.toString()).captured(1).toDouble();
 }
 
-/// "1:02:03.5" as seconds. The point may be a comma.
+/// "1:02:03.5" as seconds. The point may be another separator.
 double positionIn(const QString &time) {
     QStringList fields = time.split(u':');
-    static const QRegularExpression point(u"[.,]"_s);
+    static const QRegularExpression point(u"[.,٫]"_s);
     QStringList seconds = fields.takeLast().split(point);
     double position = 0;
     for (const QString &field : fields)
@@ -57,8 +57,11 @@ QString inOneLine(const QString &text) {
 QString Bookmark::HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) const {
     QString line = KTNSNumberFormatter::stringFromTimeInterval(position());
     qint64 milliseconds = std::abs(wholeMilliseconds(position()) % 1000);
-    if (withMilliseconds && milliseconds > 0)
-        line = format("%@%@%03d", line, QLocale().decimalPoint(), milliseconds);
+    if (withMilliseconds && milliseconds > 0) {
+        // Others are read back by hardly any program.
+        const QString point = QLocale().decimalPoint() == u"," ? u","_s : u"."_s;
+        line = format("%@%@%03d", line, point, milliseconds);
+    }
     return m_text.isNull() ? line : line + u' ' + inOneLine(m_text);
 }
 

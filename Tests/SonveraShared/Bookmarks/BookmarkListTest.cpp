@@ -66,6 +66,7 @@ TEST(BookmarkListTest, KeepsIdentitiesThroughAnEditedText) {
 }
 
 TEST(BookmarkListTest, ReadsAndWritesLines) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     EXPECT_EQ(summary(*listOf("1:02:03.5 Intro\n75 x\n1:15,250\nabc def\n\n nothing\r\n3 end\r\n")),
         "0 abc def|3 end|75 x|75.25|3723.5 Intro");
     auto list = listOf("75.25 Intro & <more>\n80");
@@ -223,4 +224,14 @@ TEST(BookmarkTest, ShowsItsPictureButNoFilesThatADrawingNames) {
     packed.close();
     for (const QByteArray &data : {drawing, outputOf("gzip", {"-c", packed.fileName()})})
         EXPECT_TRUE(Bookmark::bookmarkWithPosition(1, "drawing", data)->image().isNull());
+}
+
+TEST(BookmarkListTest, ReadsTheTimesThatItWritesInEveryLocale) {
+    for (const char *name : {"en_US", "de_DE", "ar_EG", "fa_IR"}) {
+        QLocale::setDefault(QLocale(QString::fromLatin1(name)));
+        const QString text = listOf("75.25 Intro")->textRepresentationIncludingMilliseconds(true);
+        EXPECT_EQ(summary(*BookmarkList::bookmarkListWithTextRepresentation(text)), "75.25 Intro") << name;
+    }
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
+    EXPECT_EQ(summary(*listOf("1:15٫250 x")), "75.25 x");
 }
