@@ -164,6 +164,7 @@ TEST_F(BookmarkEditingTest, LeavesATimeThatLiesBeyondTheMemo) {
 }
 
 TEST_F(BookmarkEditingTest, PicksWholeSecondsOnlyWhenTheyDiffer) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     bookmarks->replaceObjectAtIndex(1, variantOf(Bookmark::bookmarkWithPosition(10.4, "second")));
     const std::pair<double, const char *> cases[] = {{10, "0:10.400 second"}, {12, "0:12 second"}};
     for (const auto &[seconds, line] : cases) {

@@ -98,6 +98,7 @@ TEST_F(BookmarksTest, ImportingKeepsWhatDidNotChange) {
 }
 
 TEST_F(BookmarksTest, AsksHowToPasteTimes) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     const auto memo = memoWith({{5, "one"}});
     show(memo);
     const QString transcript = "WEBVTT\n\n00:02.500 --> 00:04.000\nearly\n";

@@ -3,6 +3,7 @@
 #include "Platform/Kernel/MainLoop.h"
 
 TEST(MemoText, NamesTheLatestDays) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     const auto at = [](int day, int hour) {
         return Date::fromDateTime(QDateTime(QDate(2026, 11, day), QTime(hour, 0)));
     };

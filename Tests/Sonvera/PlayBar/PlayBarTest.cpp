@@ -168,6 +168,7 @@ TEST_F(PlayBarTest, OpensTheBookmarksAboveABarOfTheirOwn) {
 }
 
 TEST_F(PlayBarTest, ChoosesTheSpeedOfOneMemo) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     coordinator->setRecording(memoOf(40));
     press("Speed 1×");
     MainLoop::shared().advance(1);

@@ -52,6 +52,7 @@ protected:
 } // namespace
 
 TEST(RecordingTitles, FillInPlaceholders) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     UserDefaults::setCreatedRecordingsCount(12);
     const struct {
         QTime time;
