@@ -54,7 +54,7 @@ void KTUIImageView::setImage(const QImage &image) {
     m_tiled = KTUITiledImage(image);
     m_copy = {};
     m_isLoaded = image.isNull();
-    m_zoom = contentFullScreenZoomScale();
+    m_zoom = minimumZoomScale();
     clampOffset();
     load();
     update();
@@ -100,7 +100,7 @@ void KTUIImageView::load() {
         return;
     m_loading = std::make_shared<Loading>();
     const double ratio = devicePixelRatioF();
-    const QSize pixels = (imageSize() * contentFullScreenZoomScale() * ratio).toSize();
+    const QSize pixels = (imageSize() * minimumZoomScale() * ratio).toSize();
     const int levels = KTUITiledImage::levelsOfDetailFor(m_image.size(), pixels);
     loadingQueue()->async(
         [self = QPointer(this), loading = m_loading, tiled = m_tiled, levels, pixels]() mutable {
@@ -170,7 +170,7 @@ void KTUIImageView::resizeEvent(QResizeEvent *event) {
     const double oldFit =
         old.isEmpty() ? 0 : std::min(old.width() / image.width(), old.height() / image.height());
     const double fit = contentFullScreenZoomScale();
-    const double scale = oldFit > 0 ? fit * m_zoom / oldFit : fit;
+    const double scale = oldFit > 0 ? fit * m_zoom / oldFit : minimumZoomScale();
     const QPointF middle(old.width() / 2, old.height() / 2);
     const QPointF seen = (m_offset + middle) / std::max(m_zoom, 1e-9);
     m_animation.stop();
