@@ -178,3 +178,12 @@ KTNSMetadataQuery::Items KTNSMetadataQuery::results() const {
     const std::lock_guard lock(monitor());
     return m_results;
 }
+
+void KTNSMetadataQuery::enumerateResultsWithOptions(Order order, const Enumeration &block) const {
+    const Items items = results();
+    bool stop = false;
+    for (qsizetype i = 0; i < items.size() && !stop; ++i) {
+        const qsizetype index = order == Order::Forward ? i : items.size() - 1 - i;
+        block(items[index], index, &stop);
+    }
+}

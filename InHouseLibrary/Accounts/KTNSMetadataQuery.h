@@ -36,6 +36,26 @@ public:
 
     /// Of the last search that has ended.
     Items results() const;
+    qsizetype resultCount() const { return results().size(); }
+    /// The index is below the count.
+    std::shared_ptr<KTNSMetadataItem> resultAtIndex(qsizetype index) const { return results().at(index); }
+    /// -1 for one that isn't among them.
+    qsizetype indexOfResult(const std::shared_ptr<KTNSMetadataItem> &item) const {
+        return results().indexOf(item);
+    }
+    QVariant valueOfAttribute(const QString &key, qsizetype index) const {
+        return resultAtIndex(index)->valueForAttribute(key);
+    }
+    /// Until `stop` is set.
+    using Enumeration = std::function<void(const std::shared_ptr<KTNSMetadataItem> &, qsizetype, bool *stop)>;
+    void enumerateResultsUsingBlock(const Enumeration &block) const {
+        enumerateResultsWithOptions(Order::Forward, block);
+    }
+    enum class Order { Forward, Reverse };
+    void enumerateResultsWithOptions(Order order, const Enumeration &block) const;
+    /// Results never change but by a new search, so there is nothing to hold back.
+    void disableUpdates() const {}
+    void enableUpdates() const {}
 
     /// Gets what was found, and the last error of a scope. On whatever thread a store uses.
     using CompletionHandler = std::function<void(const Items &items, const Error &error)>;
