@@ -141,21 +141,22 @@ TableViewCell *BookmarksViewController::cellForRow(TableView *table, const Index
     cell->setInfo(variantOf(bookmark));
     cell->setName(KTNSNumberFormatter::stringFromTimeInterval(bookmark->position()));
     cell->setString(bookmark->text().section(u'\n', 0, 0));
-    cell->setMiddleImage(m_thumbnails.value(bookmark.get()));
+    const auto thumbnail = m_thumbnails.find(bookmark);
+    cell->setMiddleImage(thumbnail == m_thumbnails.end() ? QImage() : thumbnail->second);
     cell->setMiddleImageAction(
         localizedText("Picture"), [this, bookmark] { showBookmarkPicture(*this, bookmark, false); });
-    if (bookmark->isImageAvailable() && !m_thumbnails.contains(bookmark.get()))
+    if (bookmark->isImageAvailable() && thumbnail == m_thumbnails.end())
         showThumbnail(bookmark);
     return cell;
 }
 
 void BookmarksViewController::showThumbnail(const Bookmark::Pointer &bookmark) {
-    m_thumbnails.insert(bookmark.get(), {});
+    m_thumbnails[bookmark] = {};
     loadBookmarkPicture(bookmark, ThumbnailSize,
         whileAlive(this, [bookmark](BookmarksViewController &self, const QImage &image) {
-            if (!self.m_thumbnails.contains(bookmark.get()))
+            if (!self.m_thumbnails.contains(bookmark))
                 return;
-            self.m_thumbnails.insert(bookmark.get(), image);
+            self.m_thumbnails[bookmark] = image;
             for (const IndexPath &path : self.tableView()->visibleRows()) {
                 auto *cell = static_cast<BookmarkCell *>(self.tableView()->cellForRow(path));
                 if (cell && objectOf(cell->info()) == bookmark)

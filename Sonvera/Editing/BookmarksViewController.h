@@ -35,7 +35,7 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     BookmarkList::Pointer m_bookmarks;
     KTUILabel *m_emptyLabel = nullptr;
-    QHash<const Object *, QImage> m_thumbnails;
+    std::map<Bookmark::Pointer, QImage> m_thumbnails;
     /// While the screen is seen.
     std::unique_ptr<QObject> m_observer;
     /// Until the user scrolls, the list follows what plays.
