@@ -15,6 +15,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemPath.h"
 #include "Platform/Linux/LauncherBadge.h"
+#include "Platform/Linux/NoticeSchedule.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -167,6 +168,11 @@ void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
                 KT_legacyTrashURL(), KTNSFileManagerTrash::defaultManager()->baseURL(), KTMergeKeepsExisting);
         if (last < QVersionNumber(4, 9, 5))
             DispatchQueue::global()->async([list] { list->upgradeDBAddingBookmarksTexts(); });
+        if (last < QVersionNumber(4, 9, 1)) {
+            // Those of before say nothing of their memos.
+            NoticeSchedule::shared()->change([](NoticeSchedule::Notices &waiting) { waiting.clear(); });
+            list->ensureCorrectApplicationIconBadgeNumbers();
+        }
         if (last < QVersionNumber(4, 2, 0))
             UserDefaults::setInputGains({});
     }
