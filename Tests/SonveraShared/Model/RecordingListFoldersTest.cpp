@@ -1,5 +1,6 @@
 // Labels: threads
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
@@ -7,6 +8,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -273,6 +275,21 @@ TEST_F(RecordingListFoldersTest, AFileThatGoesBeforeItWasReadLeavesNoMemo) {
     EXPECT_TRUE(list->isEmpty());
 }
 
+TEST_F(RecordingListFoldersTest, AMemoWhoseFileHasGoneWaitsForTheDatabase) {
+    put(local(u"a.m4a"_s));
+    scan();
+    ASSERT_TRUE(QFile::rename(local(u"a.m4a"_s), folder.filePath(u"a.m4a"_s)));
+    {
+        const auto other = SQLite::open(path, std::chrono::seconds(1));
+        ASSERT_TRUE(SQLite::execute(other.get(), "BEGIN IMMEDIATE"));
+        scan();
+    }
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_EQ(list->recordingAtIndex(0)->fileName(), u"a.m4a"_s);
+    scan();
+    EXPECT_TRUE(list->isEmpty());
+}
+
 TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
     for (const QString &name : {u"a.mp3"_s, u"a.aac"_s, u"a.wav"_s}) {
         SCOPED_TRACE(qPrintable(name));
@@ -502,8 +519,15 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
     const auto memo = list->recordingForFileName(u"a.m4a"_s);
     memo->setLastPosition(0.5);
     const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_s;
+    // Beside the database, which folder it was.
+    const QString note =
+        GroupContainerManager::databaseURL().deletingLastPathComponent().path() + u"/MemoFolder"_s;
+    const QString hiddenNote = note + u".hidden"_s;
     // What is left where a disk was mounted may have been the memo folder once.
-    for (const bool wasMemoFolder : {false, true}) {
+    for (const auto &[wasMemoFolder, isNoteReadable] :
+        {std::pair(false, true), {true, true}, {true, false}}) {
+        if (!isNoteReadable)
+            ASSERT_TRUE(QFile::rename(note, hiddenNote) && QDir().mkdir(note));
         ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
         ASSERT_TRUE(QDir().mkpath(documents));
         if (QFile file(local(u".Sonvera"_s)); wasMemoFolder)
@@ -519,6 +543,8 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
         EXPECT_EQ(titles(), (QStringList{u"a"_s, u"a"_s, u"b"_s}));
         ASSERT_TRUE(QDir(documents).removeRecursively());
         ASSERT_EQ(std::rename(qPrintable(away), qPrintable(documents)), 0);
+        if (!isNoteReadable)
+            ASSERT_TRUE(QDir().rmdir(note) && QFile::rename(hiddenNote, note));
         list = nullptr;
         settle();
         list = make<RecordingListWithDBStorage>(path);
