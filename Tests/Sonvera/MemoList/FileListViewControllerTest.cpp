@@ -1,10 +1,12 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
+#include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
+#include "Sonvera/Sending/SendScreen.h"
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/QuietScreens.h"
@@ -279,6 +281,30 @@ TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
     answer(u"Delete"_s);
     EXPECT_TRUE(wait([&] { return list->isEmpty(); }));
     EXPECT_TRUE(screen->tableView()->hasFocus());
+}
+
+TEST_F(FileListViewControllerTest, KeepsThoseSelectedThatCouldntBeSent) {
+    /// Begins to send at once.
+    struct Sending : ViewController, SendScreen {
+        void setRecordings(const QList<Recording::Pointer> &recordings) override {
+            for (const auto &recording : recordings)
+                recording->setUploadProgress(KTNSProgress::progress());
+        }
+    };
+    const QString name = u"KTUISendSelectorViewController"_s;
+    ClassRegistry::shared().add(
+        name, [] { return make<Sending>(); }, KTUIControllerPurpose);
+    const auto failed = recorded(u"Failed"_s), sent = recorded(u"Sent"_s);
+    screen->setSelecting(true);
+    screen->addElementsToSelection({variantOf(failed), variantOf(sent)});
+    settle();
+    screen->navigationItem()->toolbarItems().first()->perform();
+    ClassRegistry::shared().remove(name, KTUIControllerPurpose);
+    ASSERT_TRUE(failed->uploadProgress() && sent->uploadProgress());
+    failed->uploadProgress()->setProgressFailedWithError(Error::url(UrlError::TimedOut));
+    sent->uploadProgress()->setProgressFinishedWithError();
+    settle();
+    EXPECT_EQ(screen->selectedElementsArray(), QVariantList{variantOf(failed)});
 }
 
 TEST_F(FileListViewControllerTest, EachSelectionBeginsEmpty) {
