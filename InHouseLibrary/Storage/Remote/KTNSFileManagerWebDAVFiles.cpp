@@ -20,15 +20,16 @@ KnownPlaces &locklessServers() {
     return servers;
 }
 
-/// Those that have shown that they put nothing in the place of a file if they are asked so.
-KnownPlaces &carefulServers() {
-    static KnownPlaces servers(KnownPlaces::Kind::Servers);
-    return servers;
+/// Those whose server has shown that it puts nothing in the place of a file if it is asked so. Beside them,
+/// another server may answer.
+KnownPlaces &carefulFolders() {
+    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    return folders;
 }
 
-KnownPlaces &triedServers() {
-    static KnownPlaces servers(KnownPlaces::Kind::Servers);
-    return servers;
+KnownPlaces &triedFolders() {
+    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    return folders;
 }
 
 /// Goes so fast that nobody else comes between: others wait longer for a lock, which servers write to their
@@ -77,7 +78,8 @@ bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
 bool KTNSFileManagerWebDAV::isFreeFor(
     const Lock &lock, const Url &url, Error *error, const Progress &progress) {
     // Whoever makes a file for the lock says so, unless something was there.
-    if (lock.hasMadeFile || carefulServers().contains(url) || isFree(url, error, progress))
+    if (lock.hasMadeFile || carefulFolders().contains(url.deletingLastPathComponent()) ||
+        isFree(url, error, progress))
         return true;
     const bool isListed =
         !lock.token.isNull() && error->is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
@@ -124,12 +126,12 @@ bool KTNSFileManagerWebDAV::hasArrived(
 
 void KTNSFileManagerWebDAV::tryCare(
     HttpRequest upload, const Url &contentsFromURL, const Progress &progress) {
-    triedServers().add(upload.url);
+    triedFolders().add(upload.url.deletingLastPathComponent());
     // Where it's done, the same file is there again.
     demandFreePlace(upload);
     const OperationStep step(progress, OperationStep::Display::Hidden);
     if (finish(makeTransfer(upload, contentsFromURL, nullptr, step.progress), {412}).status == 412)
-        carefulServers().add(upload.url);
+        carefulFolders().add(upload.url.deletingLastPathComponent());
 }
 
 QVariantMap KTNSFileManagerWebDAV::lookAndUnlock(
@@ -156,7 +158,8 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
     const bool replaces = attributes.contains(KTNSFileVersion);
     const qint64 size =
         contentsFromURL ? static_cast<qint64>(KT_sizeOfItemAtURL(contentsFromURL)) : contents.size();
-    const bool needsLock = replaces || size > largestUnlocked || !carefulServers().contains(url);
+    const bool needsLock =
+        replaces || size > largestUnlocked || !carefulFolders().contains(url.deletingLastPathComponent());
     const Lock lock = needsLock ? this->lock(url, progress) : Lock();
     if (!replaces && !isFreeFor(lock, url, error, progress)) {
         unlock(url, lock);
@@ -186,7 +189,7 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
         fail(error, mayMeanOther ? reasonOfRefusedCreation(url, answer.error, progress) : answer.error);
         return {};
     }
-    if (!replaces && size <= largestUnlocked && !triedServers().contains(url))
+    if (!replaces && size <= largestUnlocked && !triedFolders().contains(url.deletingLastPathComponent()))
         tryCare(request, contentsFromURL, progress);
     Error unseen;
     const QVariantMap present = lookAndUnlock(url, lock, &unseen, progress);
