@@ -5,14 +5,37 @@
 #include <QCoreApplication>
 #include <QRegularExpression>
 
+#include <gio/gio.h>
+
 namespace {
 constexpr const char *themeVariable = "QT_QPA_PLATFORMTHEME", *portalTheme = "xdgdesktopportal";
 const QString portal = u"org.freedesktop.portal.Desktop"_s;
 const QString portalPath = u"/org/freedesktop/portal/desktop"_s;
+
+/// Qt's theme asks the portal while the application is made, and waits for as long as the bus lets it: half a
+/// minute.
+bool isPortalSilent() {
+    constexpr int longestWaitMilliseconds = 2000;
+    constexpr auto flags = GDBusConnectionFlags(
+        G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    g_autofree char *address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    g_autoptr(GDBusConnection) bus =
+        address ? g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, nullptr) : nullptr;
+    if (!bus)
+        return false;
+    g_autoptr(GError) error = nullptr;
+    GVariant *answer = g_dbus_connection_call_sync(bus, portal.toUtf8().constData(),
+        portalPath.toUtf8().constData(), "org.freedesktop.DBus.Properties", "Get",
+        g_variant_new("(ss)", "org.freedesktop.portal.FileChooser", "version"), nullptr,
+        G_DBUS_CALL_FLAGS_NONE, longestWaitMilliseconds, nullptr, &error);
+    if (answer)
+        g_variant_unref(answer);
+    return g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+}
 } // namespace
 
 void FileDialogs::chooseTheme() {
-    if (qEnvironmentVariableIsEmpty(themeVariable))
+    if (qEnvironmentVariableIsEmpty(themeVariable) && !isPortalSilent())
         qputenv(themeVariable, portalTheme);
 }
 

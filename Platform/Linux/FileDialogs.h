@@ -1,9 +1,9 @@
 #pragma once
 
 /// Makes file dialogs the desktop's own, through its portal. Users who have chosen a theme for Qt programs
-/// keep what comes with that, and where no portal has such dialogs, they are Qt's.
+/// keep what comes with that, and where no portal has such dialogs, or doesn't answer, they are Qt's.
 namespace FileDialogs {
-/// To be called before QApplication is made.
+/// To be called before QApplication is made. Takes two seconds at most.
 void chooseTheme();
 /// Afterwards: asks the portal, without waiting for it.
 void askPortal();

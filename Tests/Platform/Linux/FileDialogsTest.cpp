@@ -10,6 +10,8 @@
 #include <QGuiApplication>
 
 namespace {
+const QString portalName = u"org.freedesktop.portal.Desktop"_s;
+
 class Portal : public QDBusVirtualObject {
 public:
     bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
@@ -34,7 +36,16 @@ TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
     FileDialogs::chooseTheme();
     EXPECT_EQ(qgetenv("QT_QPA_PLATFORMTHEME"), "chosen");
     qunsetenv("QT_QPA_PLATFORMTHEME");
+    Portal portal;
+    auto bus = QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), u"portal"_s);
+    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_s, &portal, QDBusConnection::SubPath);
+    // It answers on this thread, which is busy.
+    bus.registerService(portalName);
     FileDialogs::chooseTheme();
+    EXPECT_FALSE(qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME"));
+    bus.unregisterService(portalName);
+    FileDialogs::chooseTheme();
+    EXPECT_TRUE(qEnvironmentVariableIsSet("QT_QPA_PLATFORMTHEME"));
     int argc = 1;
     char name[] = "test", *argv[] = {name, nullptr};
     QGuiApplication application(argc, argv);
@@ -42,10 +53,7 @@ TEST(FileDialogs, AreTheDesktopsWhereItsPortalHasThem) {
 
     FileDialogs::askPortal();
     EXPECT_TRUE(MainLoop::shared().runUntil(areQts, 60));
-    Portal portal;
-    auto bus = QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), u"portal"_s);
-    bus.registerVirtualObject(u"/org/freedesktop/portal/desktop"_s, &portal, QDBusConnection::SubPath);
-    bus.registerService(u"org.freedesktop.portal.Desktop"_s);
+    bus.registerService(portalName);
     FileDialogs::askPortal();
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !areQts(); }, 60));
     FileDialogs::closePortalDialogs();
