@@ -61,6 +61,10 @@ bool withService(const Call &call) {
     for (int attempt = 0; attempt < 2; ++attempt) {
         g_autoptr(GError) error = nullptr;
         const ServicePointer service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error));
+        // The program outlives the bus: it may be recording.
+        if (service)
+            g_dbus_connection_set_exit_on_close(
+                g_dbus_proxy_get_connection(G_DBUS_PROXY(service.get())), false);
         if (service && call(service.get(), &error))
             return true;
         // No error means that the user refused, who is not to be asked twice.
