@@ -8,6 +8,7 @@
 #include "Platform/Settings/Defaults.h"
 #include "Tests/Support/Keyring.h"
 
+#include <QDir>
 #include <QJsonDocument>
 
 namespace {
@@ -182,6 +183,22 @@ TEST_F(KTACAccountStoreTest, ForgetsAnAccountBeforeItsPassword) {
     gate.signal();
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return hasEnded; }, 20));
     EXPECT_TRUE(keyring.items.empty());
+}
+
+TEST_F(KTACAccountStoreTest, RemovesPasswordsThatNobodyNeedsOnceTheListIsWritten) {
+    const QString path = Containers::temporary() + "/accounts.plist";
+    const auto gone = account("a.org"), moved = account("b.org");
+    ASSERT_TRUE(save(gone).isDone && save(moved).isDone);
+    ASSERT_TRUE(QFile::rename(path, path + 'x') && QDir().mkpath(path + "/x"));
+    EXPECT_TRUE(remove(gone).isDone);
+    moved->setServerAddress("c.org");
+    EXPECT_TRUE(save(moved).isDone);
+    // The file still has the accounts as they were.
+    EXPECT_EQ(keyring.items.size(), 3u);
+    ASSERT_TRUE(QDir(path).removeRecursively() && QFile::rename(path + 'x', path));
+    EXPECT_TRUE(defaults.synchronize());
+    EXPECT_EQ(storedAccounts(), QStringList{"T 2 http://ann:pw@c.org/"});
+    EXPECT_EQ(keyring.items.size(), 1u);
 }
 
 TEST_F(KTACAccountStoreTest, MovesAFormerListOnce) {

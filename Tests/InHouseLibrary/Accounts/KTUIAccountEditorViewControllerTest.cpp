@@ -128,14 +128,20 @@ TEST_F(AccountEditorTest, ChecksOnceAndThenTakesWhatFailed) {
     EXPECT_TRUE(results[0]->options().isEmpty());
 }
 
-TEST_F(AccountEditorTest, RemembersThatAServerSpeaksTlsThoughTheCheckFailed) {
-    enter("Address", "host");
+TEST_F(AccountEditorTest, KeepsFolderAndTlsThoughTheCheckFailed) {
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier("Simulated");
+    account->setServerAddress("host");
+    account->setDisplayedPath("old");
+    account->setRealPath("/old/");
+    editor->setValue(variantOf(account), "Mine");
+    enter("Folder", "new");
     enter("User name", "u");
     enter("Password", "p");
     check(false);
     done()->perform();
     ASSERT_EQ(results.size(), 1);
     EXPECT_TRUE(results[0]->useSecureConnection());
+    EXPECT_EQ(results[0]->realPath(), "new");
 }
 
 TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {

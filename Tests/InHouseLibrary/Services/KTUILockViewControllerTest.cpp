@@ -6,6 +6,7 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/Format.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/QtPrinters.h"
 
@@ -74,6 +75,13 @@ TEST_F(KTUILockViewControllerTest, OpensWithTheCodeOnlyAndLimitsTheTries) {
     EXPECT_TRUE(this->lock());
     // The window was minimised and opened again.
     EXPECT_EQ(present(), lock);
+    type(u"0124"_s);
+    EXPECT_EQ(viewOf(lock).comment(), format(interfaceText("WrongPasswordWait"), 5));
+    // Not even a restart shortens the wait.
+    Manager::sharedManager()->setDefaultStorage(Defaults::standard());
+    type(u"0123"_s);
+    EXPECT_TRUE(this->lock());
+    settle(5);
     QTest::keyClick(window->focusWidget(), Qt::Key_Escape);
     type(u"0123"_s);
     EXPECT_FALSE(this->lock());

@@ -294,6 +294,20 @@ TEST(HttpTransferTest, AFileIsWholeOrDoesntCome) {
     }
 }
 
+TEST(HttpTransferTest, KeepsNoEndlessAnswerInMemory) {
+    // Packed, this much is small.
+    ScriptedServer server([](ServerConnection &client) {
+        client.readHead();
+        client.write("HTTP/1.1 200 OK\r\nContent-Encoding: deflate\r\n\r\n" +
+                     qCompress(QByteArray(100000, 'x')).mid(4));
+    });
+    const HttpRequest request = {.url = Url::fromString(server.address)};
+    EXPECT_EQ(run({.request = request, .mostBytesInMemory = 100000}).data.size(), 100000);
+    const Outcome outcome = run({.request = request, .mostBytesInMemory = 99999});
+    EXPECT_TRUE(outcome.error.is(CocoaErrorDomain, CocoaError::FileReadTooLarge));
+    EXPECT_TRUE(outcome.data.isEmpty());
+}
+
 TEST(HttpTransferTest, GoesOnAsLongAsSomethingComes) {
     MainLoop::shared().useManualClock();
     Semaphore next, arrived;
