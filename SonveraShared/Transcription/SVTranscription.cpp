@@ -5,6 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
+bool isWithoutTimes(const SVTranscriptionSegment &segment) {
+    constexpr double shortestWord = 0.005;
+    return segment.duration < shortestWord && !segment.substring.isEmpty();
+}
+
 double SVTranscription::duration() const {
     return segments().isEmpty() ? 0 : segments().last().timestamp + segments().last().duration;
 }
@@ -128,6 +133,23 @@ SVTranscription SVTranscription::transcriptionByMergingTranscription(const SVTra
             return left.timestamp < right.timestamp;
         });
     return SVTranscription(merged);
+}
+
+SVTranscription SVTranscription::transcriptionByKeepingChangesOfOthers(
+    const SVTranscription &theirs, const SVTranscription &former) const {
+    // Files may break a text elsewhere.
+    const auto lettersOf = [](const SVTranscription &transcription) {
+        QString text = transcription.formattedString();
+        text.removeIf([](QChar letter) { return letter.isSpace(); });
+        return text;
+    };
+    const QString mine = lettersOf(*this), other = lettersOf(theirs), old = lettersOf(former);
+    if (other == old || mine.contains(other))
+        return *this;
+    if (mine == old || other.contains(mine))
+        return theirs;
+    return SVTranscription(
+        segments() + QList<SVTranscriptionSegment>{{duration(), 0, u"\n\n"_s + theirs.formattedString()}});
 }
 
 SVTranscription SVTranscription::transcriptionByChangingRate(double rate) const {

@@ -8,6 +8,10 @@ inline const QString SVTranscriptionSegmentAttributeKey = u"KTSegment"_s;
 /// The same words and times as in an audio file.
 using SVTranscriptionSegment = MP4SubtitleSegment;
 
+/// Text that was typed where nothing had been recognised stands at a moment, and no cut takes it away. Files
+/// give it a millisecond, which playing at half speed doubles.
+bool isWithoutTimes(const SVTranscriptionSegment &segment);
+
 /// A transcript: segments in the order of time. Operations answer new ones. A default-made one is null: no
 /// transcript; as an argument it counts as an empty one.
 class SVTranscription {
@@ -47,6 +51,10 @@ public:
         const SVTranscription &other, double timestamp) const;
     /// Both interleaved by time.
     SVTranscription transcriptionByMergingTranscription(const SVTranscription &other) const;
+    /// With what others have made of `former` meanwhile: where both have changed it, both texts, one after
+    /// the other.
+    SVTranscription transcriptionByKeepingChangesOfOthers(
+        const SVTranscription &theirs, const SVTranscription &former) const;
     /// For audio that plays `rate` times as fast; 0 and 1 change nothing.
     SVTranscription transcriptionByChangingRate(double rate) const;
 

@@ -76,22 +76,56 @@ BookmarkList::Pointer bookmarksIn(const QList<MemoRange> &ranges, double playbac
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
 }
 
+/// The text without times of its own in each range, by the range's index: whole and once, with the first
+/// piece of its memo that plays its moment or what followed. Its times count from there.
+QHash<qsizetype, QList<SVTranscriptionSegment>> textsWithoutTimesIn(
+    const QList<MemoRange> &ranges, NotesOfMemos &notes) {
+    QHash<qsizetype, QList<SVTranscriptionSegment>> texts;
+    QSet<Recording::Pointer> known;
+    for (qsizetype first = 0; first < ranges.size(); ++first) {
+        const auto &memo = ranges[first].memo;
+        if (known.contains(memo))
+            continue;
+        known.insert(memo);
+        for (SVTranscriptionSegment text : notes.wordsOf(memo)) {
+            if (!isWithoutTimes(text))
+                continue;
+            qsizetype place = first;
+            for (qsizetype index = first; index < ranges.size(); ++index)
+                if (ranges[index].memo == memo) {
+                    place = index;
+                    if (text.timestamp < ranges[index].from + lengthOf(ranges[index]))
+                        break;
+                }
+            const MemoRange &range = ranges[place];
+            text.timestamp = std::clamp(text.timestamp - range.from, 0.0, std::max(lengthOf(range), 0.0));
+            texts[place].append(text);
+        }
+    }
+    return texts;
+}
+
 SVTranscription transcriptionIn(
     const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType, NotesOfMemos &notes) {
+    const auto texts = textsWithoutTimesIn(ranges, notes);
     QList<SVTranscriptionSegment> joined;
     qint64 origin = 0;
     double start = 0;
-    for (const MemoRange &range : ranges) {
+    for (qsizetype index = 0; index < ranges.size(); ++index) {
+        const MemoRange &range = ranges[index];
         const double position = range.from, length = lengthOf(range);
         QList<SVTranscriptionSegment> heard;
         for (const SVTranscriptionSegment &word : notes.wordsOf(range.memo))
-            if (word.timestamp < position + length && word.timestamp + word.duration >= position)
+            if (!isWithoutTimes(word) && word.timestamp < position + length &&
+                word.timestamp + word.duration >= position)
                 heard.append(word);
-        const SVTranscription piece = SVTranscription(heard)
-                                          .transcriptionBySplittingAtTimestamp(position)
-                                          .transcriptionBySplittingAtTimestamp(position + length)
-                                          .subtranscriptionFromTimestamp(position)
-                                          .subtranscriptionToTimestamp(length);
+        const SVTranscription piece = SVTranscription(texts.value(index))
+                                          .transcriptionByMergingTranscription(
+                                              SVTranscription(heard)
+                                                  .transcriptionBySplittingAtTimestamp(position)
+                                                  .transcriptionBySplittingAtTimestamp(position + length)
+                                                  .subtranscriptionFromTimestamp(position)
+                                                  .subtranscriptionToTimestamp(length));
         if (!piece.isEmpty()) {
             // Such a one only said how long the piece before is.
             if (!joined.isEmpty() && joined.last().substring.isEmpty())

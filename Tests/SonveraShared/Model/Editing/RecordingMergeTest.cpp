@@ -6,6 +6,7 @@
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -210,6 +211,55 @@ TEST_F(RecordingMergeTest, BookmarksAndTranscriptComeAlong) {
     drain();
     EXPECT_EQ(part->transcription().formattedString(), u"two"_s);
     EXPECT_EQ(part->transcriptionType(), 2);
+}
+
+TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
+    const auto memoWith = [](const QList<SVTranscriptionSegment> &words) {
+        const auto memo = make<Recording>();
+        memo->setDuration(10);
+        memo->setTranscription(SVTranscription(words));
+        return memo;
+    };
+    // As it was typed, as an audio file gives it back, and in a memo that was merged from two.
+    const auto typed = memoWith({{0, 0, u"typed text"_s}}), read = memoWith({{0, 0.001, u"typed text"_s}}),
+               later = memoWith({{1, 1, u"said"_s}, {5, 0.001, u"typed text"_s}, {8, 1, u"last"_s}});
+    const struct {
+        const char *name;
+        QList<MemoRange> ranges;
+        QString expected;
+    } cuts[] = {
+        {"start", typed->recordingDescriptionsRemovingPosition(0, 3, false), u"typed text 0"_s},
+        {"start, read", read->recordingDescriptionsRemovingPosition(0, 3, false), u"typed text 0"_s},
+        {"end", typed->recordingDescriptionsRemovingPosition(3, 7, false), u"typed text 0"_s},
+        {"middle", typed->recordingDescriptionsRemovingPosition(3, 2, false), u"typed text 0"_s},
+        {"behind another one",
+            later->recordingDescriptionsChangingPosition(7, 0, false) +
+                typed->recordingDescriptionsChangingPosition(3, 0, false),
+            u"typed text 0, last 1, typed text 3"_s},
+        {"around it", later->recordingDescriptionsRemovingPosition(4, 2, false),
+            u"said 1, typed text 4, last 6"_s},
+    };
+    const auto textOf = [](const SVTranscription &transcription) {
+        QStringList words;
+        for (const auto &segment : transcription.segments())
+            if (!segment.substring.isEmpty())
+                words.append(segment.substring + u' ' + QString::number(segment.timestamp));
+        return words.join(u", "_s);
+    };
+    for (const auto &[name, ranges, expected] : cuts)
+        EXPECT_EQ(textOf(transcriptionForRecordingDescriptions(ranges, 0, nullptr)), expected) << name;
+    const struct {
+        RecordingEdit edit;
+        QString expected;
+    } edits[] = {
+        {{0, 3, 3}, u"typed text 5, last 8"_s},
+        {{0, 6, 6}, u"typed text 0, last 8"_s},
+        {{4, 2, 0}, u"said 1, typed text 4, last 6"_s},
+        {{4, 0, 2}, u"said 1, typed text 7, last 10"_s},
+    };
+    for (const auto &[edit, expected] : edits)
+        EXPECT_EQ(textOf(transcriptionAfterEdits(later->transcription(), {edit})), expected) << edit.position;
+    EXPECT_EQ(textOf(transcriptionAfterEdits(read->transcription(), {{0, 5, 5}})), u"typed text 0"_s);
 }
 
 TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
