@@ -5,6 +5,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/ChildProcess.h"
 #include "SonveraShared/Transcription/SpeechStretches.h"
+#include "SonveraShared/Transcription/TranscriptionTurns.h"
 #include "SonveraShared/Transcription/WhisperModels.h"
 #include "Transcriber/Messages.h"
 
@@ -148,10 +149,11 @@ private:
 };
 
 /// One stretch after another, each in its turn among those of all tasks.
-class Task : public SVSpeechRecognitionTask {
+class Task : public SVSpeechRecognitionTask, public TranscriptionTurns::Taker {
 public:
     void init(const QString &modelPath, const QString &language, const std::shared_ptr<Sound> &sound,
-        const SVSpeechRecognizer::ResultHandler &handler) {
+        bool isLive, const SVSpeechRecognizer::ResultHandler &handler) {
+        m_isLive = isLive;
         m_modelPath = modelPath;
         m_language = language;
         m_sound = sound;
@@ -160,38 +162,62 @@ public:
         m_progress->setCancelable(true);
         m_progress->setProgressProcessorBlock(
             whileAlive(this, [](Task &self) { self.finish(Error::cocoa(CocoaError::UserCancelled)); }));
-        sound->start([self = sharedFrom(this)] { self->continueWork(); });
+        sound->start([self = sharedFrom(this)] { self->readNext(); });
     }
 
     KTNSProgress::Pointer progress() const override { return m_progress; }
     Date startDate() const override { return m_startDate; }
 
-private:
-    void continueWork() {
-        static const auto queue = DispatchQueue::serial(u"Transcription"_s);
-        if (!m_isWaiting.exchange(true))
-            queue->async([self = sharedFrom(this)] { self->work(); });
-    }
-
-    void work() {
-        m_isWaiting = false;
-        const std::shared_ptr<Sound> sound = this->sound();
-        if (!sound)
-            return;
-        const Sound::Next next = sound->take();
-        m_progress->setMaxProgress(std::max(float(next.duration), 0.001F));
-        if (next.error)
-            return finish(next.error);
+    bool isLive() const override { return m_isLive; }
+    void takeTurn() override {
+        Sound::Next next;
+        {
+            const std::lock_guard lock(monitor());
+            if (!m_sound || m_read.isEmpty())
+                return;
+            next = m_read.takeFirst();
+        }
         if (next.isLast)
             return finish({});
-        if (!next.stretch)
-            return;
+        // So that it's there when this one is done.
+        readNext();
+        m_progress->setMaxProgress(std::max(float(next.duration), 0.001F));
         if (const Error error = recognize(*next.stretch))
             return finish(error);
         const qint64 end = next.stretch->start + qint64(next.stretch->samples.size());
         m_progress->setCurrentProgress(float(end) / Transcriber::SampleRate);
         deliverPart();
-        continueWork();
+    }
+    void rest() override {
+        std::shared_ptr<ChildProcess> process;
+        {
+            const std::lock_guard lock(monitor());
+            process.swap(m_process);
+        }
+        if (process)
+            process->disconnect();
+    }
+
+private:
+    /// A file may take its time, or hang, which is nobody else's business.
+    void readNext() {
+        m_reading->async([self = sharedFrom(this)] { self->read(); });
+    }
+
+    void read() {
+        const std::shared_ptr<Sound> sound = this->sound();
+        if (!sound)
+            return;
+        const Sound::Next next = sound->take();
+        if (next.error)
+            return finish(next.error);
+        if (!next.stretch && !next.isLast)
+            return;
+        {
+            const std::lock_guard lock(monitor());
+            m_read.append(next);
+        }
+        TranscriptionTurns::shared().ask(sharedFrom(this));
     }
 
     Error recognize(const SpeechStretch &stretch) {
@@ -220,8 +246,9 @@ private:
             isThere = process->read(text.data(), answer.textSize);
             const QString words = QString::fromUtf8(text).trimmed();
             // What it hears in the silence that it adds at the end has times of its own there.
-            const double from = std::clamp(answer.start / 1000.0, 0.0, length);
-            const double to = std::clamp(answer.end / 1000.0, from, length);
+            constexpr double shortestWord = 0.02;
+            const double from = std::clamp(answer.start / 1000.0, 0.0, std::max(length - shortestWord, 0.0));
+            const double to = std::clamp(answer.end / 1000.0, std::min(from + shortestWord, length), length);
             if (isThere && !words.isEmpty())
                 m_segments.append({start + from, to - from, words});
         }
@@ -246,6 +273,7 @@ private:
         }
         if (!sound)
             return;
+        TranscriptionTurns::shared().leave(this);
         sound->stop();
         if (process)
             process->disconnect();
@@ -275,11 +303,13 @@ private:
     QString m_modelPath, m_language;
     const KTNSProgress::Pointer m_progress = KTNSProgress::progress();
     const Date m_startDate = MainLoop::shared().now();
-    std::atomic<bool> m_isWaiting = false;
-    // Used in the work only.
+    bool m_isLive = false;
+    const std::shared_ptr<DispatchQueue> m_reading = DispatchQueue::serial(u"Sound of a transcript"_s);
+    // Used in its turns only.
     QList<SVTranscriptionSegment> m_segments;
     // Guarded by the monitor. No sound any more means that the task has finished.
     std::shared_ptr<Sound> m_sound;
+    QList<Sound::Next> m_read;
     std::shared_ptr<ChildProcess> m_process;
     // Used on the queue.
     const std::shared_ptr<DispatchQueue> m_deliveries = DispatchQueue::serial(u"Transcripts"_s);
@@ -298,12 +328,13 @@ public:
     SVSpeechRecognitionTask::Pointer recognitionTaskWithRequest(
         const SVSpeechRecognitionRequest::Pointer &request, const ResultHandler &resultHandler) override {
         std::shared_ptr<Sound> sound;
-        if (const auto live = std::dynamic_pointer_cast<BufferRequest>(request))
+        const auto live = std::dynamic_pointer_cast<BufferRequest>(request);
+        if (live)
             sound = live->sound();
         else
             sound = std::make_shared<SourceSound>(
                 std::dynamic_pointer_cast<SVSpeechSourceRecognitionRequest>(request));
-        return make<Task>(m_modelPath, m_language, sound, resultHandler);
+        return make<Task>(m_modelPath, m_language, sound, bool(live), resultHandler);
     }
 
 private:
