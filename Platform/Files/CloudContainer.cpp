@@ -112,10 +112,13 @@ void CloudContainer::transfersDidChange() {
     ChangeScope(this, u"transfers"_s);
 }
 
-bool CloudContainer::setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error) {
+bool CloudContainer::setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error,
+    const std::shared_ptr<FilePresenter> &presenter) {
+    constexpr double longestWait = 5;
     if (identityToken().isNull())
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable, item.path()));
-    FileCoordinator coordinator;
+    FileCoordinator coordinator(presenter);
+    coordinator.limitWaits(longestWait);
     bool hasMoved = false;
     Error reason;
     coordinator.writeBoth(

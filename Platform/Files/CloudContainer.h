@@ -6,6 +6,8 @@
 
 #include <optional>
 
+class FilePresenter;
+
 /// How far a file's newest version has come on its way to this device, or from it.
 struct CloudTransfer {
     bool isDone = true;
@@ -57,9 +59,10 @@ public:
     bool waitForTree(const Url &item, const std::atomic<bool> &isCancelled, Error *error = nullptr);
     static void wakeWaiting();
 
-    /// Moves an item into the container or, with its content, out of it. Fails where one of the name exists.
-    virtual bool setUbiquitous(
-        bool ubiquitous, const Url &item, const Url &destination, Error *error = nullptr);
+    /// Moves an item into the container or, with its content, out of it. Fails where one of the name exists,
+    /// and when others than the presenter go on using it.
+    virtual bool setUbiquitous(bool ubiquitous, const Url &item, const Url &destination,
+        Error *error = nullptr, const std::shared_ptr<FilePresenter> &presenter = nullptr);
 
     // Other versions of a file, which other devices saved while this one did, too. Whoever finds one calls
     // FileCoordinator::itemGainedVersion().

@@ -143,47 +143,48 @@ FileCoordinator::FileCoordinator(const std::shared_ptr<FilePresenter> &presenter
 FileCoordinator::~FileCoordinator() = default;
 
 bool FileCoordinator::read(const Url &url, unsigned options, const Accessor &accessor, Error *error) {
-    return run({m_cancelled, m_presenter}, {reading(url, options)}, error,
+    return run({m_cancelled, m_presenter, m_longestWait}, {reading(url, options)}, error,
         [&](const Access &access) { accessor(access.url()); });
 }
 
 bool FileCoordinator::write(const Url &url, unsigned options, const Accessor &accessor, Error *error) {
-    return run({m_cancelled, m_presenter}, {writing(url, options)}, error,
+    return run({m_cancelled, m_presenter, m_longestWait}, {writing(url, options)}, error,
         [&](const Access &access) { accessor(access.url()); });
 }
 
 bool FileCoordinator::readAndWrite(const Url &reading, unsigned readingOptions, const Url &writing,
     unsigned writingOptions, const std::function<void(const Url &, const Url &)> &accessor, Error *error) {
-    return run({m_cancelled, m_presenter},
+    return run({m_cancelled, m_presenter, m_longestWait},
         {::reading(reading, readingOptions), ::writing(writing, writingOptions)}, error,
         [&](const Access &access) { accessor(access.url(0), access.url(1)); });
 }
 
 bool FileCoordinator::writeBoth(const Url &first, unsigned firstOptions, const Url &second,
     unsigned secondOptions, const std::function<void(const Url &, const Url &)> &accessor, Error *error) {
-    return run({m_cancelled, m_presenter}, {writing(first, firstOptions), writing(second, secondOptions)},
-        error, [&](const Access &access) { accessor(access.url(0), access.url(1)); });
+    return run({m_cancelled, m_presenter, m_longestWait},
+        {writing(first, firstOptions), writing(second, secondOptions)}, error,
+        [&](const Access &access) { accessor(access.url(0), access.url(1)); });
 }
 
 void FileCoordinator::readAsync(const Url &url, unsigned options, const std::shared_ptr<DispatchQueue> &queue,
     const std::function<void(const Url &, const Error &)> &accessor) {
-    runLater({m_cancelled, m_presenter}, reading(url, options), queue, accessor);
+    runLater({m_cancelled, m_presenter, m_longestWait}, reading(url, options), queue, accessor);
 }
 
 void FileCoordinator::writeAsync(const Url &url, unsigned options,
     const std::shared_ptr<DispatchQueue> &queue,
     const std::function<void(const Url &, const Error &)> &accessor) {
-    runLater({m_cancelled, m_presenter}, writing(url, options), queue, accessor);
+    runLater({m_cancelled, m_presenter, m_longestWait}, writing(url, options), queue, accessor);
 }
 
 std::shared_ptr<const FileAccess> FileCoordinator::beginReading(
     const Url &url, unsigned options, Error *error) {
-    return begin({m_cancelled, m_presenter}, reading(url, options), error);
+    return begin({m_cancelled, m_presenter, m_longestWait}, reading(url, options), error);
 }
 
 std::shared_ptr<const FileAccess> FileCoordinator::beginWriting(
     const Url &url, unsigned options, Error *error) {
-    return begin({m_cancelled, m_presenter}, writing(url, options), error);
+    return begin({m_cancelled, m_presenter, m_longestWait}, writing(url, options), error);
 }
 
 void FileCoordinator::itemMoved(const Url &from, const Url &to) {

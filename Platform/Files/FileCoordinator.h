@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
 
 class DispatchQueue;
 
@@ -118,6 +119,9 @@ public:
     void itemMoved(const Url &from, const Url &to);
     /// Tells presenters of a version that the cloud has found.
     static void itemGainedVersion(const Url &item, const Url &version);
+    /// From now on, calls that block give up after that long, with the Cocoa domain's "file locking". For
+    /// work that others wait for, and that can be done later.
+    void limitWaits(double seconds) { m_longestWait = seconds; }
     /// Ends this coordinator's calls that wait, and all later ones at once. From any thread.
     void cancel();
 
@@ -125,4 +129,5 @@ private:
     const std::shared_ptr<FilePresenter> m_presenter;
     /// Stands for this coordinator in its requests, which may outlive it.
     const std::shared_ptr<std::atomic<bool>> m_cancelled;
+    std::optional<double> m_longestWait;
 };

@@ -91,8 +91,14 @@ bool FileRequest::wait(Error *error) {
     std::unique_lock lock(line().mutex);
     m_thread = std::this_thread::get_id();
     enter();
-    if (!resolve())
-        m_changed.wait(lock, [&] { return m_state != State::Waiting; });
+    const auto isSettled = [&] { return m_state != State::Waiting; };
+    if (!resolve() && !m_owner.longestWait) {
+        m_changed.wait(lock, isSettled);
+    } else if (!m_changed.wait_for(
+                   lock, std::chrono::duration<double>(m_owner.longestWait.value_or(0)), isSettled)) {
+        m_error = Error::cocoa(CocoaError::FileLocking, m_places.front().url.path());
+        m_state = State::Failed;
+    }
     m_thread = {};
     return m_state == State::Granted || fail(error, m_error);
 }

@@ -30,6 +30,8 @@ public:
     struct Owner {
         std::shared_ptr<std::atomic<bool>> coordinator;
         std::weak_ptr<FilePresenter> presenter;
+        /// In seconds.
+        std::optional<double> longestWait = {};
     };
 
     FileRequest(const Owner &owner, const std::vector<Place> &places);

@@ -22,7 +22,9 @@ QString formatFor(const Recording &recording) {
 void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
-        if (!recording->makeRecordingUbiquitous(&error) && error)
+        // While somebody reads it, it stays; a later look at the folders moves it.
+        if (!recording->makeRecordingUbiquitous(&error) && error &&
+            !error.is(CocoaErrorDomain, CocoaError::FileLocking))
             UserAlert::ofFailure(localizedText(u"iCloud"_s), error).present();
     });
 }

@@ -69,13 +69,16 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
             for (const auto &recording : recordings) {
                 if (recording->currentURL() && recording->isCurrentURLUbiquitous() != ubiquitous) {
                     Error error;
-                    if (!move(recording, ubiquitous, &error)) {
+                    const bool hasMoved = move(recording, ubiquitous, &error);
+                    // One that somebody is reading goes there with a later scan.
+                    if (!hasMoved && !(ubiquitous && error.is(CocoaErrorDomain, CocoaError::FileLocking))) {
                         progress->setError(error ? error : Error::cocoa(CocoaError::FileWriteUnknown));
                         for (const auto &each : std::as_const(moved))
                             move(each, !ubiquitous, nullptr);
                         return;
                     }
-                    moved.append(recording);
+                    if (hasMoved)
+                        moved.append(recording);
                 }
                 progress->setCurrentProgress(progress->currentProgress() + 1);
                 KTApplicationUtils::throttleCPUIfNeeded();

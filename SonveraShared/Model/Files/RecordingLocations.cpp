@@ -6,7 +6,7 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/RecordingList.h"
 
 Url Recording::localURL() const {
     const QString name = fileName();
@@ -83,7 +83,8 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     // Another device should see what this one shows.
     saveFile(hold);
     const auto container = CloudContainer::shared();
-    if (!container || !MemoFolders::isCloudFolderInReach())
+    const auto list = recordingList();
+    if (!container || !(list ? list->prepareCloudFolder() : MemoFolders::isCloudFolderInReach()))
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     {
         // Until it's there: whoever asks, or starts after a crash, looks where the file is.
@@ -98,7 +99,8 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
         const Url to = isUbiquitous ? ubiquitousURL() : localURL();
         MemoWork::iCloudLogger()->info("Moving %@ to %@", from.toString(), to.toString());
         problem = {};
-        return container->setUbiquitous(isUbiquitous, from, to, &problem);
+        // It may be playing, which goes on.
+        return container->setUbiquitous(isUbiquitous, from, to, &problem, filePresenter());
     };
     bool hasMoved = move();
     if (!hasMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {

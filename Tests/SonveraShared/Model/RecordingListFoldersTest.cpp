@@ -805,10 +805,11 @@ namespace {
 
 class RefusingCloud : public CloudContainer {
 public:
-    bool setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error) override {
+    bool setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error,
+        const std::shared_ptr<FilePresenter> &presenter) override {
         if (item.lastPathComponent() == refused)
             return fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
-        return CloudContainer::setUbiquitous(ubiquitous, item, destination, error);
+        return CloudContainer::setUbiquitous(ubiquitous, item, destination, error, presenter);
     }
     QString refused;
 };
