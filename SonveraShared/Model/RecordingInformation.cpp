@@ -10,6 +10,8 @@
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
 
+#include <QUuid>
+
 #include <cmath>
 
 namespace {
@@ -18,6 +20,14 @@ const QString uidKey = RecordingFileMetadataKeyUID;
 const QString sampleRateKey = RecordingFileAudioPropertyKeySampleRate;
 const QString numberOfChannelsKey = RecordingFileAudioPropertyKeyNumberOfChannels;
 const QString fingerprintKey = u"fingerprint"_s;
+
+/// For a copy of a memo's file, which names that memo. All devices that find the copy arrive at the same one.
+QString uidOfCopy(const QString &uid, const QString &fileName) {
+    static const QUuid copies(u"b9b5f7f2-5f0e-4f0c-8f3e-2a1c6a3a9d57"_s);
+    return QUuid::createUuidV5(copies, uid + u'/' + fileName.normalized(QString::NormalizationForm_C))
+        .toString(QUuid::WithoutBraces)
+        .toUpper();
+}
 
 } // namespace
 
@@ -124,8 +134,11 @@ void Recording::take(const News &news) {
         markChanged(Row | File, sourceFileDescriptionsKey);
     if (news.savedChanges)
         growOwnFile(values.value(ownFileDurationKey).toDouble());
-    if (news.isUidTaken)
-        markChanged(Row | File, uidKey);
+    if (!news.isUidTaken)
+        return;
+    m_row.uid = uidOfCopy(news.values.value(uidKey).toString(), m_row.fileName);
+    // What several devices wrote into a shared copy would only make further copies.
+    markChanged(m_row.ubiquitous == 1 ? unsigned(Row) : unsigned(Row | File), uidKey);
 }
 
 void Recording::rowDidChange(const RecordingRow &former, const QStringList &keys) {
