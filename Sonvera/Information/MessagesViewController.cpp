@@ -16,10 +16,11 @@ constexpr int ImageSize = 160, ImageDensity = 2;
 const QString titleKey = KTUIMessageViewControllerDictionaryKeyTitle;
 const QString messageKey = KTUIMessageViewControllerDictionaryKeyMessage;
 
-void keepMemosInCloud(const RecordingList::Pointer &list) {
-    UserDefaults::setUseiCloud(true);
-    list->setUseiCloud(true);
-    MemoFolders::setUseiCloud(true);
+void keepMemosInCloud(const RecordingList::Pointer &list, bool areKept) {
+    // First, since whoever hears of the setting moves the memos if the list has another one.
+    list->setUseiCloud(areKept);
+    MemoFolders::setUseiCloud(areKept);
+    UserDefaults::setUseiCloud(areKept);
 }
 } // namespace
 
@@ -91,11 +92,12 @@ void MessagesViewController::didReceiveEventType(Event event) {
     KTUIMessageViewController::didReceiveEventType(event);
 }
 
-// New ones go there once the others are there: until then, the answer isn't kept.
 void MessagesViewController::moveMemosIntoCloud() {
+    // Kept at once: should the program end meanwhile, its next start moves the rest.
+    keepMemosInCloud(m_list, true);
     m_moving = m_list->setRecordingsAreUbiquitous(true);
     m_moving->addProgressListeningBlock([list = m_list](const KTNSProgress::Pointer &moving) {
-        if (moving->isComplete())
-            MainLoop::shared().post([list] { keepMemosInCloud(list); });
+        if (!moving->isComplete())
+            MainLoop::shared().post([list] { keepMemosInCloud(list, false); });
     });
 }

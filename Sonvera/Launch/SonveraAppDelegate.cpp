@@ -38,6 +38,7 @@
 #include "Sonvera/Sending/RecordingRestorationManager.h"
 #include "Sonvera/Sending/SendScreen.h"
 #include "Sonvera/Serving/MemoSharing.h"
+#include "Sonvera/Settings/CloudSetting.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
@@ -237,6 +238,7 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
         updateInBackground();
         return;
     }
+    CloudSetting::shared()->finishBringingBack();
     showMessages();
     UserDefaults::standardUserDefaults().setTroubleHandler(tellSettingsTrouble);
     m_startup = MainLoop::shared().after(StartupDelay, [this] { finishStartup(); });

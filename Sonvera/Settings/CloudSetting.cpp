@@ -4,18 +4,41 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Settings/Defaults.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
+/// Whether memos are on their way back from the cloud.
+const QString bringingBackKey = u"BringingMemosBack"_s;
+
 void use(bool isUsed) {
     RecordingList::sharedRecordingList()->setUseiCloud(isUsed);
     MemoFolders::setUseiCloud(isUsed);
 }
 } // namespace
 
+const std::shared_ptr<CloudSetting> &CloudSetting::shared() {
+    // Lives as long as the program.
+    static const auto &setting = *new auto(make<CloudSetting>());
+    return setting;
+}
+
 void CloudSetting::init() {
     m_observation = UserDefaults::follow({UserDefaults::isUseiCloud}, [this] { settingDidChange(); });
+}
+
+void CloudSetting::finishBringingBack() {
+    if (Defaults::standard().boolean(bringingBackKey) && !UserDefaults::isUseiCloud() && !m_isMoving)
+        moveMemos(false);
+}
+
+void CloudSetting::setBringingBack(bool isBringingBack) {
+    if (isBringingBack)
+        Defaults::standard().set(bringingBackKey, true);
+    else
+        Defaults::standard().remove(bringingBackKey);
+    Defaults::standard().synchronize();
 }
 
 void CloudSetting::settingDidChange() {
@@ -37,11 +60,13 @@ void CloudSetting::moveMemos(bool intoCloud) {
     if (!intoCloud)
         use(false);
     m_isMoving = true;
+    setBringingBack(!intoCloud);
     const auto progress = RecordingList::sharedRecordingList()->setRecordingsAreUbiquitous(intoCloud);
     progress->setName(localizedText("Settings-CloudMoving"));
     progress->addProgressListeningBlock([self = sharedFrom(this), intoCloud](const auto &ended) {
         MainLoop::shared().post([self, intoCloud, ended] {
             self->m_isMoving = false;
+            setBringingBack(false);
             if (ended->isComplete()) {
                 use(intoCloud);
                 if (UserDefaults::isUseiCloud() != intoCloud)

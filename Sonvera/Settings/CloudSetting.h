@@ -6,7 +6,10 @@
 /// back to what it was. Main thread only.
 class CloudSetting : public Object {
 public:
+    static const std::shared_ptr<CloudSetting> &shared();
     void init();
+    /// Goes on bringing memos back where the last run was cut off. To be called once they are known.
+    void finishBringingBack();
 
 private:
     void settingDidChange();
@@ -14,6 +17,7 @@ private:
     void moveMemos(bool intoCloud);
     void askWhereMemosGo();
     void setBack(bool isUsed);
+    static void setBringingBack(bool isBringingBack);
 
     bool m_isMoving = false, m_isAsking = false;
     Observation m_observation;

@@ -162,7 +162,5 @@ void registerSettingsScreens() {
         KTUIControllerPurpose);
     registerLogScreens();
     registerLockSettings();
-    // Lives as long as the program.
-    static const auto &cloudSetting = *new auto(make<CloudSetting>());
-    Q_UNUSED(cloudSetting)
+    CloudSetting::shared();
 }
