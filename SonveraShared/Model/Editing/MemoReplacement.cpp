@@ -191,6 +191,11 @@ MemoReplacement::~MemoReplacement() {
 }
 
 bool MemoReplacement::run(Error *error) {
+    // Another device may have deleted what somebody went on recording into: the memo is what is left.
+    const QList<SoundPart> parts = isNewMemo() ? QList<SoundPart>() : m_memo->soundParts();
+    const auto hasGone = [](const SoundPart &part) { return hasMemoFileGone(part.file); };
+    if (std::ranges::any_of(parts, hasGone) && !std::ranges::all_of(parts, hasGone))
+        m_options.canConvertPartially = true;
     return holdFile(error) && copySources(error) && announceFile(error) && renderFile(error) &&
            compareLengths(error) && (isNewMemo() ? takeNotesOfSources() : findReplacedFiles(error)) &&
            replace(error);

@@ -57,7 +57,7 @@ private:
 
     const Recording::Pointer m_memo;
     const QList<MemoRange> m_ranges;
-    const RecordingMergeOptions m_options;
+    RecordingMergeOptions m_options;
     const KTNSProgress::Pointer m_progress;
     MemoFileLock::Hold m_hold;
 
