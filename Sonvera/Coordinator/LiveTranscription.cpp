@@ -15,6 +15,8 @@
 namespace {
 /// Words may come a little after the sound they belong to.
 constexpr double Delay = 1;
+/// In seconds.
+constexpr double ShortestWord = 0.02;
 
 /// What was said in a stretch, the latest words included where nothing follows.
 SVTranscription wordsOf(const SVTranscription &result, const HeardStretch &place, bool isLast) {
@@ -26,7 +28,7 @@ SVTranscription wordsOf(const SVTranscription &result, const HeardStretch &place
         return word.timestamp >= place.length + (isLast ? Delay : 0);
     });
     for (SVTranscriptionSegment &word : words)
-        word.timestamp = std::min(word.timestamp, std::max(place.length - 0.001, 0.0));
+        word.timestamp = std::min(word.timestamp, std::max(place.length - ShortestWord, 0.0));
     return SVTranscription(words);
 }
 
@@ -206,18 +208,21 @@ void LiveTranscription::didRecognize(
         return;
     listener->endAudio();
     const Recording::Pointer recording = listener->recording;
-    const bool isCancelled = error.is(CocoaErrorDomain, CocoaError::UserCancelled);
+    const bool isLasting = MissingWords::isLasting(error);
     if (!error && !listener->leavesWordsForLater && !result.bestTranscription.isEmpty() &&
         !listener->note.stretches.isEmpty() && !recording->isDeleted())
         placeWords(listener, result.bestTranscription);
     else
-        leave(listener, listener->leavesWordsForLater || (error && !isCancelled));
+        // What failed while recording gets another chance at the next start.
+        leave(listener, listener->leavesWordsForLater ||
+                            (error && !error.isCancelled() && !(isLasting && listener->recognizer)));
     if (listener->progress && recording->transcriptionProgress() == listener->progress)
         recording->setTranscriptionProgress(nullptr);
     listener->progress = nullptr;
-    if (error && !isCancelled) {
+    if (error && !error.isCancelled()) {
         logFailure(listener->begin, error);
-        tellError(*recording, error);
+        if (isLasting || !listener->recognizer)
+            tellError(*recording, error);
     }
     if (m_missing == listener)
         m_missing = nullptr;
@@ -228,10 +233,14 @@ void LiveTranscription::didRecognize(
 
 void LiveTranscription::findMissingWords(const RecordingList::Pointer &list) {
     m_queue->async([weak = weak_from_this(), list] {
+        const QSet<QString> expected = TakeNotes::wordsOfLeftTakes();
         for (const MissingWords::Note &note : MissingWords::all()) {
-            if (note.isWholeMemo)
+            // Where the words of a take belong is known once it could be repaired.
+            if (note.isWholeMemo || expected.contains(note.identifier))
                 continue;
             const auto recording = list->recordingForUid(note.recordingUid);
+            if (!recording && !list->knowsItsRecordings())
+                continue;
             if (!recording || note.stretches.isEmpty()) {
                 MainLoop::shared().post([weak, identifier = note.identifier] {
                     if (const auto self = weak.lock(); self && !self->isListening(identifier))
@@ -323,6 +332,7 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
     m_queue->async([weak = weak_from_this(), listener, words, stretches = listener->note.stretches,
                        edits = listener->edits] {
         Error unreadable;
+        const quint64 changes = listener->recording->transcriptionChanges();
         SVTranscription transcription = listener->recording->transcription(&unreadable);
         // Words from before the program's start leave what was written meanwhile.
         for (const HeardStretch &stretch : stretches)
@@ -330,7 +340,7 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
                 transcription = transcriptionByReplacing(transcription,
                     {stretch.position, stretch.length, stretch.length},
                     wordsOf(words, stretch, &stretch == &stretches.last()));
-        MainLoop::shared().post([weak, listener, words, edits, unreadable, transcription] {
+        MainLoop::shared().post([weak, listener, words, edits, unreadable, transcription, changes] {
             const auto self = weak.lock();
             if (!self)
                 return;
@@ -343,7 +353,9 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
                 self->leave(listener, true);
                 return self->tellError(*recording, unreadable);
             }
-            recording->setTranscription(transcription);
+            // Somebody has written something meanwhile.
+            if (!recording->replaceTranscription(transcription, changes))
+                return self->placeWords(listener, words);
             recording->setTranscriptionType(
                 recording->transcriptionType() | Recording::AutomaticTranscription);
             recording->commit();
@@ -359,12 +371,11 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
 
 void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool keepsNote) {
     m_listeners.removeAll(listener);
-    // What failed while recording gets another chance at the next start.
-    if (keepsNote && !listener->recognizer)
+    if (keepsNote)
         return;
-    // After the words have been saved.
-    m_queue->async([identifier = listener->note.identifier] {
-        MemoWork::fileOperationQueue()->async([identifier] { MissingWords::remove(identifier); });
+    m_queue->async([recording = listener->recording, identifier = listener->note.identifier] {
+        if (recording->isDeleted() || !recording->database() || recording->commitRow())
+            MissingWords::remove(identifier);
     });
 }
 

@@ -56,6 +56,11 @@ QList<MissingWords::Note> MissingWords::all() {
     return notes;
 }
 
+bool MissingWords::isLasting(const Error &failure) {
+    return failure.isCancelled() || failure.domain() == u"SVTranscriptionErrorDomain"_s ||
+           failure.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile);
+}
+
 void MissingWords::takeWasPlaced(const RecordingTake &take, const RecordingEdit &edit) {
     RecordingEdit change = edit;
     // What a memo's own file holds may have been noted before the crash.

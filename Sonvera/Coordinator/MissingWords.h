@@ -28,6 +28,8 @@ struct Note {
 void write(const Note &note);
 void remove(const QString &identifier);
 QList<Note> all();
+/// Whether nothing else would come of another try. Sound that can't be reached may come back.
+bool isLasting(const Error &failure);
 /// Notes what a take holds that a crash has cut off.
 void takeWasPlaced(const RecordingTake &take, const RecordingEdit &edit);
 

@@ -73,4 +73,6 @@ void finishAll(const RecordingList::Pointer &list, const std::function<void(int)
 /// For one memo, on which nobody else works; also waits for the notes of all. Tells where the sound of the
 /// last one ends in the memo, before anybody else who asks goes on. Not for the main thread.
 void finishEarlier(const Recording::Pointer &recording, const std::function<void(double end)> &tell = {});
+/// Names the notes on words whose takes still wait for a repair. Not for the main thread.
+QSet<QString> wordsOfLeftTakes();
 } // namespace TakeNotes

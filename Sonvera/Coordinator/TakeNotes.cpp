@@ -343,3 +343,12 @@ void TakeNotes::finishEarlier(
             tell(*lastEnd);
     });
 }
+
+QSet<QString> TakeNotes::wordsOfLeftTakes() {
+    QSet<QString> notes;
+    queue()->sync([&] {
+        for (const RecordingTake &take : leftTakes())
+            notes.insert(take.wordsNote);
+    });
+    return notes;
+}

@@ -5,7 +5,13 @@
 
 namespace {
 
-const QString wordsKey = u"words"_s;
+const QString wordsKey = u"words"_s, formerKey = u"former"_s;
+
+std::optional<SVTranscription> wordsIn(const QVariantMap &note, const QString &key) {
+    const QVariant words = note.value(key);
+    return words.isValid() ? std::optional(SVTranscription::transcriptionForVTTString(words.toString()))
+                           : std::nullopt;
+}
 
 WorkNotes folder() {
     return WorkNotes(u"Transcript Drafts"_s, u".plist"_s);
@@ -13,9 +19,13 @@ WorkNotes folder() {
 
 } // namespace
 
-void TranscriptDrafts::keep(const SVTranscription &transcription, const QString &uid) {
-    WorkNotes::queue()->async([transcription, uid] {
-        folder().write(uid, {{wordsKey, transcription.VTTString()}}, WorkNotes::Outlives::PowerLoss);
+void TranscriptDrafts::keep(const Draft &draft, const QString &uid, const std::function<void()> &wasKept) {
+    WorkNotes::queue()->async([draft, uid, wasKept] {
+        QVariantMap note = {{wordsKey, draft.words.VTTString()}};
+        if (draft.former)
+            note.insert(formerKey, draft.former->VTTString());
+        if (folder().write(uid, note, WorkNotes::Outlives::PowerLoss) && wasKept)
+            wasKept();
     });
 }
 
@@ -33,11 +43,11 @@ void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
     });
 }
 
-std::optional<SVTranscription> TranscriptDrafts::find(const QString &uid) {
-    std::optional<SVTranscription> draft;
+std::optional<TranscriptDrafts::Draft> TranscriptDrafts::find(const QString &uid) {
+    std::optional<Draft> draft;
     WorkNotes::queue()->sync([&] {
         if (const auto note = folder().read(uid))
-            draft = SVTranscription::transcriptionForVTTString(note->value(wordsKey).toString());
+            draft = {wordsIn(*note, wordsKey).value_or(SVTranscription()), wordsIn(*note, formerKey)};
     });
     return draft;
 }

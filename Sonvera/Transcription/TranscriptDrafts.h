@@ -6,13 +6,19 @@
 /// when the program didn't end by itself. By the memos' uids.
 namespace TranscriptDrafts {
 
+struct Draft {
+    SVTranscription words;
+    /// What the memo had then, if that was known.
+    std::optional<SVTranscription> former = {};
+};
+
 /// Return at once; what they do happens in their order.
-void keep(const SVTranscription &transcription, const QString &uid);
+void keep(const Draft &draft, const QString &uid, const std::function<void()> &wasKept = {});
 void drop(const QString &uid);
 /// Drops drafts of memos that aren't there any more.
 void dropUnknown(const RecordingList::Pointer &list);
 
 /// Nothing when there is none. Not for the main thread.
-std::optional<SVTranscription> find(const QString &uid);
+std::optional<Draft> find(const QString &uid);
 
 } // namespace TranscriptDrafts

@@ -36,10 +36,10 @@ void Coordinator::setupController(const Controller &) {
     if (m_task)
         m_task->setDelegate(sharedFrom(this));
     const auto running = m_recording->transcriptionProgress();
-    const auto loading = KTNSProgress::progress();
-    editor->setTranscriptionProgress(running ? running : loading);
+    m_loading = KTNSProgress::progress();
+    editor->setTranscriptionProgress(running ? running : m_loading);
     editor->setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
-    loadTranscription(loading);
+    loadTranscription(m_loading);
     // What is recognised while recording comes by way of the memo.
     m_observation = m_recording->observe(Recording::transcriptionTypeKey,
         postedWhileAlive(this, [](Coordinator &self) { self.loadTranscription(nullptr); }));
@@ -54,13 +54,8 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
             MainLoop::shared().post([weak, transcription, draft, loading, error] {
                 const auto self = weak.lock();
                 const auto editor = self ? self->editor() : nullptr;
-                if (editor && !self->m_isModified && !error) {
-                    editor->setIntialTranscription(transcription);
-                    if (draft) {
-                        self->m_isModified = true;
-                        editor->setTranscription(*draft);
-                    }
-                }
+                if (editor && !self->m_isModified && !error)
+                    self->didLoad(transcription, draft);
                 if (!loading)
                     return;
                 if (editor && error)
@@ -68,6 +63,17 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
                 loading->setProgressFinishedWithError(error);
             });
         });
+}
+
+void Coordinator::didLoad(
+    const SVTranscription &transcription, const std::optional<TranscriptDrafts::Draft> &draft) {
+    m_former = draft ? draft->words : transcription;
+    m_loaded = draft && draft->former ? draft->former : transcription;
+    editor()->setIntialTranscription(transcription);
+    if (!draft)
+        return;
+    m_isModified = m_hasDraft = true;
+    editor()->setTranscription(draft->words);
 }
 
 void Coordinator::loadingDidFail(const Error &error) {
@@ -82,8 +88,11 @@ void Coordinator::finishCoordinator() {
     m_draftTimer = {};
     m_observation.end();
     // The running task may end without words.
-    if (m_isModified && !m_former.isNull() && TranscriptionTaskCoordinator::runningTask(m_recording))
-        TranscriptionTaskCoordinator::store(m_former, m_recording);
+    if (const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
+        task && m_isModified && !m_former.isNull()) {
+        TranscriptionTaskCoordinator::store(m_former, m_loaded, m_recording);
+        task->setFormer(m_former);
+    }
     KTUIControllerCoordinator::finishCoordinator();
     if (const auto question = std::exchange(m_question, nullptr))
         question->stopCoordinator();
@@ -100,13 +109,15 @@ void Coordinator::transcriptionEditControllerDidFinish(
     m_draftTimer = {};
     // A running task brings its own.
     if (!TranscriptionTaskCoordinator::runningTask(m_recording))
-        TranscriptionTaskCoordinator::store(transcription, m_recording);
+        TranscriptionTaskCoordinator::store(transcription, m_loaded, m_recording);
     stopCoordinator();
 }
 
 void Coordinator::transcriptionEditControllerDidCancel(TranscriptionEditController *) {
     m_draftTimer = {};
-    TranscriptDrafts::drop(m_recording->uid());
+    // One that wasn't found yet is still to be seen.
+    if (m_hasDraft)
+        TranscriptDrafts::drop(m_recording->uid());
     stopCoordinator();
 }
 
@@ -121,14 +132,32 @@ void Coordinator::transcriptionEditControllerDidModifyTranscription(Transcriptio
     m_draftTimer = MainLoop::shared().after(secondsUntilKept, whileAlive(this, &Coordinator::keepDraft));
 }
 
-void Coordinator::keepDraft() const {
-    if (const auto editor = this->editor())
-        TranscriptDrafts::keep(editor->transcription(), m_recording->uid());
+void Coordinator::keepDraft() {
+    const auto editor = this->editor();
+    if (!editor)
+        return;
+    m_hasDraft = true;
+    TranscriptDrafts::keep({editor->transcription(), m_loaded}, m_recording->uid());
 }
 
 void Coordinator::transcriptionEditControllerDidRequestTranscription(TranscriptionEditController *) {
-    if (TranscriptionTaskCoordinator::runningTask(m_recording))
+    using Action = KTUIAlertCoordinatorAction;
+    const auto editor = this->editor();
+    if (!editor || TranscriptionTaskCoordinator::runningTask(m_recording))
         return;
+    if (editor->transcription().isEmpty())
+        return startTask();
+    const auto replace =
+        Action::actionWithTitle(localizedText(u"Button-Transcribe"_s), AlertAction::Style::Destructive,
+            whileAlive(this, [](Coordinator &self, const Action::Pointer &) { self.startTask(); }));
+    m_question = make<KTUIAlertCoordinator>(
+        controller(), KTUIAlertCoordinator::Contents{localizedText(u"Transcription-ReplaceTitle"_s),
+                          localizedText(u"Transcription-ReplaceMessage"_s), AlertController::Style::Alert,
+                          {replace, Action::cancelActionWithTitle()}});
+    m_question->startCoordinator();
+}
+
+void Coordinator::startTask() {
     if (m_task)
         m_task->stop();
     m_task = make<TranscriptionTaskCoordinator>(controller(), m_recording);
@@ -170,9 +199,10 @@ void Coordinator::transcriptionTaskDidFinish(const SVTranscription &transcriptio
     if (!editor)
         return;
     if (!transcription.isNull()) {
-        m_isModified = true;
+        m_isModified = m_hasDraft = true;
         editor->setTranscription(transcription);
-        transcriptionEditControllerDidModifyTranscription(editor.get());
+    } else if (!m_loading->isStopped()) {
+        editor->setTranscriptionProgress(m_loading);
     } else if (m_isModified) {
         editor->setTranscription(m_former);
     } else {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionEditController.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 
@@ -31,15 +32,23 @@ private:
     std::shared_ptr<TranscriptionEditController> editor() const;
     /// Shows what the memo has, unless the user has changed it here.
     void loadTranscription(const KTNSProgress::Pointer &loading);
+    void didLoad(const SVTranscription &transcription, const std::optional<TranscriptDrafts::Draft> &draft);
     void loadingDidFail(const Error &error);
-    void keepDraft() const;
+    void keepDraft();
+    void startTask();
 
     Recording::Pointer m_recording;
     TranscriptionTaskCoordinator::Pointer m_task;
     std::shared_ptr<KTUIControllerCoordinator> m_question;
-    /// What the editor showed when the task began.
+    /// Until it has ended, nobody knows what is there.
+    KTNSProgress::Pointer m_loading;
+    /// What the memo had that the user's changes began with, once that's known.
+    std::optional<SVTranscription> m_loaded;
+    /// What the editor shows when the running task brings nothing.
     SVTranscription m_former;
     bool m_isModified = false;
+    /// Whether the editor shows what the draft has.
+    bool m_hasDraft = false;
     /// While there are changes that the draft lacks.
     Timer m_draftTimer;
     Observation m_observation;

@@ -10,7 +10,9 @@
 #include "Sonvera/Coordinator/MemoSound.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
+#include "SonveraShared/Model/Files/LeftWords.h"
 
+#include <QScopeGuard>
 #include <QUuid>
 
 using Task = TranscriptionTaskCoordinator;
@@ -55,6 +57,7 @@ void Task::beginUnfinishedTasks(const RecordingList::Pointer &list) {
                             return;
                         const auto task = make<Task>(nullptr, recording);
                         task->m_note = note.identifier;
+                        task->m_isFromLastRun = true;
                         task->begin(service);
                     });
             });
@@ -102,6 +105,15 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     m_recording->setTranscriptionProgress(m_progress);
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionTaskDidBegin(m_progress);
+
+    DispatchQueue::global()->async(
+        [recording = m_recording,
+            tell = postedWhileAlive(
+                this, [](Task &self, const SVTranscription &former) { self.m_former = former; })] {
+            Error unreadable;
+            if (const SVTranscription former = recording->transcription(&unreadable); !unreadable)
+                tell(former);
+        });
 
     if (service->isPrepared())
         return recognize(service);
@@ -159,30 +171,57 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
                   : problem;
     m_observation.end();
     m_step = nullptr;
-    if (!m_note.isNull())
-        notes()->async([note = m_note] { MissingWords::remove(note); });
-    if (const auto delegate = m_delegate.lock())
+    const auto forgetNote = [note = m_note] {
+        if (!note.isNull())
+            notes()->async([note] { MissingWords::remove(note); });
+    };
+    const bool isStillWanted = !m_recording->isDeleted() && !(error && MissingWords::isLasting(error));
+    if (!isStillWanted)
+        forgetNote();
+    if (const auto delegate = m_delegate.lock()) {
+        if (!error)
+            TranscriptDrafts::keep({transcription, m_former}, m_recording->uid(), forgetNote);
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
-    else if (!error && !m_recording->isDeleted())
-        store(transcription, m_recording);
+    } else if (!error && isStillWanted) {
+        store(transcription, m_former, m_recording, forgetNote);
+    }
     m_progress->setProgressFinishedWithError(error);
-    if (error && !error.isCancelled() && !m_recording->isDeleted())
+    // What the last run had begun goes on when its sound can be reached again.
+    if (error && !error.isCancelled() && !m_recording->isDeleted() && !(m_isFromLastRun && isStillWanted))
         UserAlert{localizedText(u"Alert-Title-TranscriptionError"_s),
             UserAlert::reasonOf(error) + u"\n("_s + m_recording->title() + u')', {}}
             .present();
 }
 
-void Task::store(const SVTranscription &transcription, const Recording::Pointer &recording) {
+void Task::store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
+    const Recording::Pointer &recording, const std::function<void()> &wasSaved) {
     // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
     const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_s);
     DispatchQueue::global()->async([=] {
-        const qint64 type = recording->transcriptionType();
-        recording->setTranscription(transcription);
-        recording->setTranscriptionType(transcription.isEmpty() ? 0 : type | Recording::EditedTranscription);
-        if (!recording->database() || recording->commitRow())
+        const QScopeGuard end([=] { lifecycle->endBackgroundTask(work); });
+        if (recording->isDeleted()) {
+            keepWordsOfDeletedMemo(recording->title(), transcription);
             TranscriptDrafts::drop(recording->uid());
+            return;
+        }
+        const qint64 type = recording->transcriptionType();
+        SVTranscription all;
+        quint64 changes = 0;
+        do {
+            changes = recording->transcriptionChanges();
+            Error unreadable;
+            const SVTranscription present = recording->transcription(&unreadable);
+            all = former && !unreadable
+                      ? transcription.transcriptionByKeepingChangesOfOthers(present, *former)
+                      : transcription;
+        } while (!recording->replaceTranscription(all, changes));
+        recording->setTranscriptionType(all.isEmpty() ? 0 : type | Recording::EditedTranscription);
+        if (!recording->database() || recording->commitRow()) {
+            TranscriptDrafts::drop(recording->uid());
+            if (wasSaved)
+                wasSaved();
+        }
         recording->commit();
-        lifecycle->endBackgroundTask(work);
     });
 }

@@ -31,12 +31,16 @@ public:
     void init(const KTUIControllerCoordinator::Controller &presenter, const Recording::Pointer &recording);
     /// Whoever is the delegate gets the transcript in place of the memo.
     void setDelegate(const std::weak_ptr<Delegate> &delegate) { m_delegate = delegate; }
+    /// What the user has written before, and its result replaces.
+    void setFormer(const SVTranscription &former) { m_former = former; }
     void start();
     /// Takes the question away. What has begun goes on.
     void stop();
 
-    /// Puts it into the memo's file, as one that the user has asked for or edited.
-    static void store(const SVTranscription &transcription, const Recording::Pointer &recording);
+    /// Puts it into the memo's file, as one that the user has asked for or edited. It takes the place of
+    /// `former`, beside what another device has made of that meanwhile; nothing stands for whatever is there.
+    static void store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
+        const Recording::Pointer &recording, const std::function<void()> &wasSaved = {});
 
 private:
     void begin(const SVSpeechRecognizerService::Pointer &service);
@@ -51,6 +55,9 @@ private:
     std::shared_ptr<KTUIControllerCoordinator> m_question;
     KTNSProgress::Pointer m_progress, m_step;
     Observation m_observation;
+    /// What the memo had when it began, once that's known.
+    std::optional<SVTranscription> m_former;
     /// Names the note that outlives the program.
     QString m_note;
+    bool m_isFromLastRun = false;
 };

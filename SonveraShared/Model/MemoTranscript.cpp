@@ -2,7 +2,7 @@
 
 MemoTranscript::State MemoTranscript::state() const {
     const std::lock_guard lock(m_mutex);
-    return {m_changes.areThere() ? std::optional(m_unsaved) : std::nullopt, m_isKnownEmpty,
+    return {m_changes.areThere() ? std::optional(m_unsaved) : std::nullopt, m_former, m_isKnownEmpty,
         !m_edits.isEmpty(), m_changes.current()};
 }
 
@@ -46,13 +46,19 @@ bool MemoTranscript::isRowBehind() const {
     return m_changes.areThere() && m_hasRowNotes;
 }
 
-void MemoTranscript::set(const SVTranscription &transcription) {
+bool MemoTranscript::set(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
+    std::optional<quint64> changes) {
     const std::lock_guard lock(m_mutex);
+    if (changes && *changes != m_changes.current())
+        return false;
+    if (!m_changes.areThere())
+        m_former = former;
     m_unsaved = transcription;
     m_isKnownEmpty = transcription.isNull();
     m_edits.clear();
     m_text = {};
     m_changes.mark();
+    return true;
 }
 
 void MemoTranscript::saveAgain(const SVTranscription &transcription) {
@@ -96,6 +102,7 @@ std::optional<MemoTranscript::Loaded> MemoTranscript::load(
     const SVTranscription edited = transcriptionAfterEdits(*saved, std::exchange(m_edits, {}));
     if (edited != *saved) {
         m_unsaved = edited;
+        m_former = saved;
         m_isKnownEmpty = edited.isNull();
         m_changes.mark();
     }
@@ -111,8 +118,11 @@ void MemoTranscript::wasSaved(const SVTranscription &transcription, quint64 chan
     const QString text = u""_s.append(transcription.formattedString());
     const std::lock_guard lock(m_mutex);
     m_changes.wereSaved(changes);
-    if (m_changes.areThere())
+    m_former.reset();
+    if (m_changes.areThere()) {
+        m_former = transcription;
         return;
+    }
     m_unsaved = {};
     // The row may not have it yet.
     m_text = text;
@@ -132,6 +142,7 @@ void MemoTranscript::endTakingFile() {
 void MemoTranscript::tookFile() {
     const std::lock_guard lock(m_mutex);
     m_ofFormerFile.reset();
+    m_former.reset();
     m_edits.clear();
 }
 

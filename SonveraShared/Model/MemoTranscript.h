@@ -14,6 +14,8 @@ public:
     struct State {
         /// The transcription that the file lacks; null where the file is to have none any more.
         std::optional<SVTranscription> unsaved;
+        /// What the file had before, as far as that's known: others may have written another one since.
+        std::optional<SVTranscription> former = {};
         /// The file has none either.
         bool isKnownEmpty = false;
         /// The file's words have still to follow the sound.
@@ -35,8 +37,10 @@ public:
     /// newer.
     bool isRowBehind() const;
 
-    /// The file is to get this one.
-    void set(const SVTranscription &transcription);
+    /// The file, which has the former one if that's known, is to get this one. With a number of changes: only
+    /// if there were no more. False otherwise.
+    bool set(const SVTranscription &transcription, const std::optional<SVTranscription> &former = {},
+        std::optional<quint64> changes = {});
     /// The file is to get once more what it has.
     void saveAgain(const SVTranscription &transcription);
     /// The sound has changed. False where there are no words to follow it.
@@ -69,6 +73,7 @@ private:
     mutable MemoMutex<MemoLock::Notes> m_mutex;
     /// Null while the file has the latest one.
     SVTranscription m_unsaved;
+    std::optional<SVTranscription> m_former;
     UnsavedChanges m_changes;
     bool m_isKnownEmpty = false;
     /// As RecordingRow has them.

@@ -390,6 +390,10 @@ public:
     /// can't be read now.
     SVTranscription transcription(Error *error = nullptr);
     void setTranscription(const SVTranscription &transcription);
+    /// To be asked for before the transcription that is to be changed.
+    quint64 transcriptionChanges() const { return m_transcript.state().changes; }
+    /// The same unless somebody has set another one since, of which the answer tells.
+    [[nodiscard]] bool replaceTranscription(const SVTranscription &transcription, quint64 changes);
     /// The sound has changed, and the words follow it: at once, or when they can be read. Saved with the row
     /// until the file has them. Answers at once.
     void editTranscription(const RecordingEdit &edit);
@@ -600,6 +604,9 @@ private:
     SVTranscription readTranscription(Error *error = nullptr);
     /// As it was last saved, wherever that is.
     SVTranscription savedTranscription(Error *error);
+    /// Adds what the file has got from others since the memo read it.
+    void keepWordsOfOthers(const Url &place, Unsaved &unsaved);
+    void transcriptionDidChange(const SVTranscription &transcription);
     QString transcriptionCacheKey() const;
     /// Before the memo gets another file, and once it has it: an earlier one may have had the same name.
     void forgetCachedTranscription() const;

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/LeftWords.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -266,6 +267,9 @@ void RecordingList::eraseWithoutFiles(const QList<Recording::Pointer> &recording
         if ((!keepsBookmarks && !recording->keepExtrasOfLostFile()) || !recording->removeRow())
             continue;
         erased.append(recording);
+        if (const auto words = recording->m_transcript.state().unsaved;
+            !keepsBookmarks && words && (recording->transcriptionType() & Recording::EditedTranscription))
+            keepWordsOfDeletedMemo(recording->title(), *words);
         recording->setFileName({}, false);
         {
             const std::lock_guard lock(recording->m_valuesLock);

@@ -74,12 +74,43 @@ SVTranscription Recording::transcription(Error *error) {
 
 void Recording::setTranscription(const SVTranscription &transcription) {
     hydrate();
-    m_transcript.set(transcription);
+    m_transcript.set(transcription, knownTranscription());
+    transcriptionDidChange(transcription);
+}
+
+bool Recording::replaceTranscription(const SVTranscription &transcription, quint64 changes) {
+    hydrate();
+    if (!m_transcript.set(transcription, knownTranscription(), changes))
+        return false;
+    transcriptionDidChange(transcription);
+    return true;
+}
+
+void Recording::transcriptionDidChange(const SVTranscription &transcription) {
     {
         const std::lock_guard lock(m_valuesLock);
         markChanged(Row | File, transcriptionTypeKey);
     }
     TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+}
+
+void Recording::keepWordsOfOthers(const Url &place, Unsaved &unsaved) {
+    const auto former = m_transcript.state().former;
+    if (!former)
+        return;
+    Error problem;
+    const MP4Subtitle theirs =
+        RecordingFile::recordingFileWithURL(place)->loadTranscriptionAndReturnError(&problem);
+    if (problem)
+        return;
+    const SVTranscription all = unsaved.transcription->transcriptionByKeepingChangesOfOthers(
+        SVTranscription::transcriptionWithMP4Subtitle(theirs), *former);
+    // What the user changes at this moment is looked at in the next save.
+    if (all == *unsaved.transcription || !replaceTranscription(all, unsaved.transcriptionChanges))
+        return;
+    unsaved.transcription = all;
+    unsaved.transcriptionChanges = transcriptionChanges();
+    const ChangeScope scope(this, transcriptionTypeKey);
 }
 
 void Recording::editTranscription(const RecordingEdit &edit) {

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Files/KTNSFileBSDLock.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/DiskFile.h"
@@ -35,6 +36,14 @@ bool isWrittenByOthers(const QString &path) {
         std::this_thread::sleep_for(delay);
     }
     return true;
+}
+
+/// Nobody needs it for long; who keeps it all the same must not stop everything here.
+void takeSoon(KTNSFileBSDLock &lock) {
+    constexpr int attempts = 200;
+    constexpr std::chrono::milliseconds delay{10};
+    for (int attempt = 0; attempt < attempts && !lock.tryLock() && KT_fileExistsAtURL(lock.url()); ++attempt)
+        std::this_thread::sleep_for(delay);
 }
 } // namespace
 
@@ -277,6 +286,13 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
                 const auto now = m_bookmarks.state();
                 unsaved.bookmarks = areTheirsKnown ? std::optional(now.elements) : std::nullopt;
                 unsaved.bookmarkChanges = now.changes;
+            }
+            std::optional<KTNSFileBSDLock> folder;
+            if (unsaved.transcription) {
+                // Others may share the folder, and be about to do the same.
+                folder.emplace(place.deletingLastPathComponent());
+                takeSoon(*folder);
+                keepWordsOfOthers(place, unsaved);
             }
             writeToFile(place, unsaved, &problem);
             if (const QVariant size = KT_attributesOfItemAtURL(place).value(FileAttribute::size);

@@ -157,9 +157,15 @@ protected:
         finishWork();
         return std::dynamic_pointer_cast<Editor>(coordinator->controller());
     }
-    /// As the user does it: the editor's button, then Start.
+    /// As the user does it: the editor's button, perhaps a confirmation, then Start.
     void transcribe(const std::shared_ptr<Editor> &editor) {
+        const bool replacesText = !editor->text.isEmpty();
         editor->delegate()->transcriptionEditControllerDidRequestTranscription(editor.get());
+        settle();
+        const auto question = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+        ASSERT_EQ(bool(question), replacesText);
+        if (question)
+            question->choose(question->actions().first());
         settle();
         const auto sheet = std::dynamic_pointer_cast<NavigationController>(editor->presentedViewController());
         ASSERT_TRUE(sheet);
@@ -311,6 +317,46 @@ TEST_F(TranscriptionEditCoordinatorTest, KeepsChangesWhenLeftDuringATask) {
     recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
     EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
     EXPECT_EQ(textOf(memo->transcription()), "changed");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, KnowsTheOldWordsWhenItOpensDuringATask) {
+    memo->setTranscription(SVTranscription({{0, 1, "old"}}));
+    finishWork();
+    const auto first = open();
+    transcribe(first);
+    coordinator->stopCoordinator();
+    const auto editor = open();
+    recognizer.hear("new", false);
+    settle();
+    EXPECT_EQ(textOf(editor->text), "new");
+    recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
+    settle();
+    EXPECT_EQ(textOf(editor->text), "old");
+    EXPECT_FALSE(editor->isDirty);
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, LeavesADraftThatWasNotShownYet) {
+    TranscriptDrafts::keep({SVTranscription({{0, 1, "draft"}})}, memo->uid());
+    coordinator = make<TranscriptionEditCoordinator>(root, memo);
+    coordinator->startCoordinator();
+    const auto editor = std::dynamic_pointer_cast<Editor>(coordinator->controller());
+    // Done, too, where nothing was changed.
+    editor->delegate()->transcriptionEditControllerDidCancel(editor.get());
+    finishWork();
+    EXPECT_EQ(textOf(open()->text), "draft");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, KeepsWhatAnotherDeviceHasWrittenMeanwhile) {
+    memo->setTranscription(SVTranscription({{0, 1, "old"}}));
+    finishWork();
+    const auto editor = open();
+    editor->setTranscription(SVTranscription({{0, 1, "mine"}}));
+    editor->delegate()->transcriptionEditControllerDidStartModifyingTranscription(editor.get());
+    memo->setTranscription(SVTranscription({{0, 1, "theirs"}}));
+    finishWork();
+    editor->delegate()->transcriptionEditControllerDidFinish(editor.get(), editor->text);
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() != 0; }));
+    EXPECT_EQ(textOf(memo->transcription()), "mine\n\ntheirs");
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, SavesWhatIsEdited) {
