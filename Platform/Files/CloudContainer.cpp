@@ -121,7 +121,7 @@ bool CloudContainer::setUbiquitous(bool ubiquitous, const Url &item, const Url &
     coordinator.limitWaits(longestWait);
     bool hasMoved = false;
     Error reason;
-    coordinator.writeBoth(
+    const bool isGranted = coordinator.writeBoth(
         item, FileCoordinator::WritingForMoving, destination, FileCoordinator::WritingForReplacing,
         [&](const Url &from, const Url &to) {
             hasMoved = (ubiquitous || waitForTree(from, false, &reason)) &&
@@ -130,5 +130,8 @@ bool CloudContainer::setUbiquitous(bool ubiquitous, const Url &item, const Url &
                 coordinator.itemMoved(from, to);
         },
         &reason);
+    // It can be moved later, which no disk says that refuses it.
+    if (!isGranted)
+        reason = Error::cocoa(CocoaError::UserCancelled, item.path());
     return hasMoved || fail(error, reason);
 }

@@ -23,8 +23,7 @@ void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
         // While somebody reads it, it stays; a later look at the folders moves it.
-        if (!recording->makeRecordingUbiquitous(&error) && error &&
-            !error.is(CocoaErrorDomain, CocoaError::FileLocking))
+        if (!recording->makeRecordingUbiquitous(&error) && error && !error.isCancelled())
             UserAlert::ofFailure(localizedText(u"iCloud"_s), error).present();
     });
 }

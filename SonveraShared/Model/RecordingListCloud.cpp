@@ -71,8 +71,10 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
                     Error error;
                     const bool hasMoved = move(recording, ubiquitous, &error);
                     // One that somebody is reading goes there with a later scan.
-                    if (!hasMoved && !(ubiquitous && error.is(CocoaErrorDomain, CocoaError::FileLocking))) {
-                        progress->setError(error ? error : Error::cocoa(CocoaError::FileWriteUnknown));
+                    if (!hasMoved && !(ubiquitous && error.isCancelled())) {
+                        progress->setError(error.isCancelled() ? Error::cocoa(CocoaError::FileLocking)
+                                           : error             ? error
+                                                               : Error::cocoa(CocoaError::FileWriteUnknown));
                         for (const auto &each : std::as_const(moved))
                             move(each, !ubiquitous, nullptr);
                         return;
@@ -155,9 +157,11 @@ void RecordingList::followLocalItem(const Url &url) {
 
 void RecordingList::followItem(const Url &url) {
     if (url.deletingLastPathComponent().path() == MemoFolders::localReferenceURL().path())
-        followLocalItem(url);
-    else
-        followCloudItem(url);
+        return followLocalItem(url);
+    // Its mark may be the one that has changed, and only the memos that lie beside it tell that it's the same.
+    if (m_useiCloud && knowsItsRecordings())
+        prepareCloudFolder();
+    followCloudItem(url);
 }
 
 void RecordingList::accommodatePresentedSubitemDeletion(

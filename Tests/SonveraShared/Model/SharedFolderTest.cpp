@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -7,6 +8,7 @@
 #include "Tests/Support/Sounds.h"
 
 #include <QDir>
+#include <QStandardPaths>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -241,4 +243,25 @@ TEST_F(SharedFolderTest, WordsThatArriveWhileOthersAreUnsavedStay) {
     sync.run();
     other.scan();
     EXPECT_EQ(other.texts(), QStringList{u"new"_s});
+}
+
+TEST_F(SharedFolderTest, WordsForAMemoThatAnotherDeviceHasDeletedBecomeAText) {
+    const QByteArray home = qgetenv("HOME");
+    qputenv("HOME", QFile::encodeName(folder.path()));
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts.append(alert.message); };
+    putMemo(one, u"Memo.m4a"_s);
+    putMemo(one, u"Other.m4a"_s);
+    const auto memo = one.list->recordingForFileName(u"Memo.m4a"_s);
+    ASSERT_TRUE(QFile::remove(one.folder() + u"/Memo.m4a"_s));
+    memo->setTranscription(SVTranscription({{0, 0, u"precious"_s}}));
+    memo->setTranscriptionType(Recording::EditedTranscription);
+    one.scan();
+    EXPECT_EQ(one.list->count(), 1);
+    const QString text = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) + u"/Memo.txt"_s;
+    EXPECT_EQ(FileManager::defaultManager().contentsOfFile(text), "precious");
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].contains(u"Memo.txt"_s));
+    UserAlert::presenter() = {};
+    qputenv("HOME", home);
 }
