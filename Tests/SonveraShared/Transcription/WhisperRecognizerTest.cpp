@@ -124,6 +124,31 @@ TEST_F(WhisperRecognizerTest, EndsWhenItIsCancelled) {
         << "a program is left";
 }
 
+TEST_F(WhisperRecognizerTest, TranscribesOneMemoAfterTheOtherAndPassesOneWhoseFileHangs) {
+    const auto recognizer = whisperRecognizer(model, "en");
+    Semaphore canGoOn;
+    const auto hangs = make<SVSpeechSourceRecognitionRequest>([&](Error *) {
+        canGoOn.wait();
+        return std::make_unique<Noise>(35);
+    });
+    Listener hanging, first, second;
+    QList<SVSpeechRecognitionTask::Pointer> tasks = {
+        recognizer->recognitionTaskWithRequest(hangs, hanging.handler()),
+        recognizer->recognitionTaskWithRequest(noise(95), first.handler())};
+    first.heard.wait();
+    tasks.append(recognizer->recognitionTaskWithRequest(noise(35), second.handler()));
+    first.ended.wait();
+    EXPECT_EQ(second.parts, 0);
+    second.ended.wait();
+    EXPECT_FALSE(hanging.hasEnded);
+    canGoOn.signal();
+    hanging.ended.wait();
+    for (const Listener *listener : {&hanging, &first, &second})
+        EXPECT_FALSE(listener->problem);
+    for (const auto &task : std::as_const(tasks))
+        task->progress()->waitForFinishWithTimeout();
+}
+
 TEST_F(WhisperRecognizerTest, SurvivesDamagedModels) {
     const QByteArray good = FileManager::defaultManager().contentsOfFile(model);
     const auto with = [&](qsizetype offset, qint32 value) {
