@@ -2,7 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
-#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Interface/UserPresence.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -477,7 +477,7 @@ void RecordingAudioManager::interruptionWillBegin() {
         return;
     m_interruption->monitorsThen = m_recorder->isMonitoringEnabled();
     m_recorder->setMonitoringEnabled(false);
-    if (AppLifecycle::shared()->state() != AppLifecycle::State::Active)
+    if (!isUserPresent())
         NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
 }
 

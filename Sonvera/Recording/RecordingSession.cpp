@@ -2,7 +2,9 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
-#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Formats/DatePattern.h"
+#include "Platform/Interface/UserPresence.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Recording/FinishedRecording.h"
@@ -14,6 +16,8 @@
 
 namespace {
 constexpr double MostSecondsToEnd = 3;
+/// In seconds. The machine may have stayed awake after all.
+constexpr double ShortestSleep = 15;
 
 bool isSilence(const Error &error) {
     return error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
@@ -33,14 +37,22 @@ void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
     m_coordinator = coordinator;
     coordinator->setDelegate(sharedFrom(this));
     m_starter = make<TakeStarter>(coordinator);
-    m_starter->setFailed(
-        [this](const Error &error) { showError(error, localizedText("CantRecordAlertViewTitle")); });
+    m_starter->setFailed([this](const Error &error) {
+        showError(error, localizedText(isSilence(error) ? "Failure-Silence" : "CantRecordAlertViewTitle"));
+    });
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::modeKey})
         m_observations.push_back(coordinator->observe(key, [this](const Change &) { follow(); }));
     m_observations.push_back(
         m_starter->observe(TakeStarter::stateKey, [this](const Change &) { starterDidChange(); }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::willTerminate, [this](const Notification &) { programWillEnd(); }));
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::didEnterBackground, [this](const Notification &) {
+            if (m_coordinator->isTaking())
+                m_sleepBegin = Date::now();
+        }));
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::willEnterForeground, [this](const Notification &) { tellSleep(); }));
     follow();
 }
 
@@ -197,16 +209,23 @@ void RecordingSession::starterDidChange() {
 void RecordingSession::recordingAudioManagerErrorDidOccur(
     RecordingAudioManager *, const Error &error, const QString &title) {
     m_starter->startDidFail();
-    // Who waits for sound expects silence.
-    if (!isSilence(error) || TakeStarter::mode() != TakeStarter::BySound)
-        showError(error, title);
+    showError(error, title);
+}
+
+void RecordingSession::tellSleep() {
+    const auto begin = std::exchange(m_sleepBegin, {});
+    if (!begin || -begin->secondsSinceNow() < ShortestSleep)
+        return;
+    const auto time = DatePattern::styled(DatePattern::Style::None, DatePattern::Style::Short);
+    UserAlert{localizedText("Recording-SleptTitle"),
+        format(localizedText("Recording-SleptMessage"), time.text(*begin), time.text(Date::now())), {}}
+        .present();
 }
 
 void RecordingSession::showError(const Error &error, const QString &title) {
     const bool isOpen = m_coordinator->isOpenForRecording();
     // A take goes on when its transcription fails.
-    if (isOpen && AppLifecycle::shared()->state() != AppLifecycle::State::Active &&
-        (isSilence(error) || !m_coordinator->isTaking()))
+    if (isOpen && !isUserPresent() && (isSilence(error) || !m_coordinator->isTaking()))
         notify(error);
     UserAlert::ofFailure(title, error, isOpen ? UserAlert::Sound::Recording : UserAlert::Sound::Playing)
         .present();

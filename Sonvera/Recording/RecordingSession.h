@@ -62,6 +62,8 @@ private:
     void starterDidChange();
     void noteTake();
     void programWillEnd();
+    /// Says what a take lacks that the machine has slept through.
+    void tellSleep();
     void showError(const Error &error, const QString &title);
 
     RecordingAudioManager::Pointer m_coordinator;
@@ -72,6 +74,8 @@ private:
     std::optional<double> m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
+    /// Of the machine, while it recorded.
+    std::optional<Date> m_sleepBegin;
     /// Since its memo was opened.
     bool m_hasTaken = false;
     std::function<void(const Recording::Pointer &)> m_recordedHandler;

@@ -1,5 +1,6 @@
 #include "Sonvera/Recording/TakeStarter.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/MeterTable.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -11,6 +12,7 @@ namespace {
 constexpr double ListeningInterval = 1.0 / 30, CountingInterval = 0.1;
 /// In place of a number of seconds: each sound gets a memo of its own.
 constexpr double EachSound = -1;
+constexpr double MostSecondsOfSilence = 10;
 } // namespace
 
 void TakeStarter::init(const RecordingAudioManager::Pointer &coordinator) {
@@ -114,9 +116,21 @@ void TakeStarter::waitForSound() {
         return;
     }
     setState(State::WaitsForSound);
+    m_lastSound = MainLoop::shared().uptime();
     m_timer = MainLoop::shared().repeat(ListeningInterval, [this] {
         if (isLoud())
-            beginTake();
+            return beginTake();
+        const double now = MainLoop::shared().uptime();
+        // The quietest room gives noise.
+        if (std::ranges::any_of(
+                levels(), [](const auto &level) { return level.average > LevelMeter::Silence; }))
+            m_lastSound = now;
+        if (now - m_lastSound < MostSecondsOfSilence)
+            return;
+        m_lastSound = std::numeric_limits<double>::infinity();
+        if (m_failed)
+            m_failed(Error(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput),
+                localizedText(u"Error-EmptyAudioInputMessage"_s)));
     });
 }
 

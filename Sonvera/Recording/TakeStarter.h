@@ -34,7 +34,7 @@ public:
     void stop();
     /// Has the coordinator stand where the take belongs that is waited for.
     void returnToPlace();
-    /// Hears why sound can't be waited for.
+    /// Hears why sound can't be waited for, and when the microphone gives none at all, which ends no waiting.
     void setFailed(std::function<void(const Error &)> call) { m_failed = std::move(call); }
     /// To be called when the coordinator reports an error, or has dropped a start.
     void startDidFail();

@@ -13,6 +13,7 @@ namespace {
 /// As long as somebody may need to turn to another file.
 constexpr int SecondsToNotice = 60;
 constexpr int MostSilentBuffers = 4;
+constexpr double MostSecondsOfSilence = 10;
 } // namespace
 
 KTAVAudioRecorder::~KTAVAudioRecorder() {
@@ -105,7 +106,6 @@ bool KTAVAudioRecorder::setTarget(const Url &url, const Url &backupURL, const Au
     if (!isDone)
         setRecording(false);
     if (!m_recording) {
-        m_hasToldSilence = false;
         // An input that is in use would be opened anew, and a moment lost.
         Error problem;
         if (!m_session->setPreferredInputNumberOfChannels(m_settings.format.channels, &problem))
@@ -310,6 +310,11 @@ bool KTAVAudioRecorder::setRecording(bool recording) {
         return true;
     m_recording = recording;
     if (recording) {
+        {
+            const std::lock_guard lock(m_filesMutex);
+            m_secondsOfSilence = 0;
+            m_hasToldSilence = false;
+        }
         m_engine->setTap([this](const AudioBuffer &buffer) { take(buffer); });
         if (!startEngineIfNeeded()) {
             m_recording = false;
@@ -373,15 +378,21 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
     });
 }
 
-/// Once, until it's pointed at other files.
+/// Once in each silence. Some microphones give nothing between two words, so that later ones have to last.
 bool KTAVAudioRecorder::isNewlySilent(const AudioBuffer &buffer) {
-    if (m_hasToldSilence)
-        return false;
     const float *const samples = buffer.samples();
     const bool isSilent = std::all_of(samples, samples + buffer.frames() * buffer.format().channels,
         [](float sample) { return sample == 0; });
-    m_silentBuffers = isSilent ? m_silentBuffers + 1 : 0;
-    return m_hasToldSilence = m_silentBuffers > MostSilentBuffers;
+    if (!isSilent) {
+        m_secondsOfSilence = 0;
+        return false;
+    }
+    const double length = double(buffer.frames()) / buffer.format().sampleRate;
+    const double longest = m_hasToldSilence ? MostSecondsOfSilence : MostSilentBuffers * length;
+    const double before = std::exchange(m_secondsOfSilence, m_secondsOfSilence + length);
+    const bool isNew = before <= longest && m_secondsOfSilence > longest;
+    m_hasToldSilence |= isNew;
+    return isNew;
 }
 
 void KTAVAudioRecorder::targetDidFail(const Error &error) {

@@ -254,7 +254,8 @@ private:
     mutable std::recursive_mutex m_filesMutex;
     Files m_files;
     int m_lastNumber = 0;
-    int m_silentBuffers = 0;
+    double m_secondsOfSilence = 0;
+    /// In this take.
     bool m_hasToldSilence = false;
 
     FormerFiles m_formerFiles;

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Sonvera/Recording/RecordingSession.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
@@ -135,6 +136,39 @@ TEST_F(RecordingSessionTest, FindsWhatAnEarlierRunHasNotClosed) {
     session->starter()->stop();
     finish();
     EXPECT_TRUE(notes.keys().isEmpty());
+}
+
+TEST_F(RecordingSessionTest, SaysWhatItHasSleptThrough) {
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    session->beginNew();
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    for (const double seconds : {1, 3600}) {
+        AppLifecycle::shared()->setState(AppLifecycle::State::Background);
+        MainLoop::shared().advance(seconds);
+        AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    }
+    MainLoop::shared().runPending();
+    EXPECT_EQ(alerts, QStringList(u"Some of it wasn’t recorded"_s));
+    UserAlert::presenter() = {};
+    session->starter()->stop();
+    finish();
+}
+
+TEST_F(RecordingSessionTest, TellsOfAMicrophoneThatGivesNothingAtAll) {
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    frequency = 0;
+    session->beginNew();
+    session->record();
+    MainLoop::shared().advance(30);
+    EXPECT_EQ(session->starter()->state(), TakeStarter::State::WaitsForSound);
+    EXPECT_EQ(alerts, QStringList(u"No sound is heard"_s));
+    UserAlert::presenter() = {};
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    finish();
 }
 
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {

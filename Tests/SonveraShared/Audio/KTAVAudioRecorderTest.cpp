@@ -493,7 +493,7 @@ TEST_F(KTAVAudioRecorderTest, MovesTheBackupAlong) {
     EXPECT_EQ(recorder->framePosition(), 0);
 }
 
-TEST_F(KTAVAudioRecorderTest, TellsOnceThatTheInputIsSilent) {
+TEST_F(KTAVAudioRecorderTest, TellsOnceInEachSilenceThatTheInputIsSilent) {
     const Url memo = place(u"memo.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     record(0.4, 0);
@@ -505,6 +505,12 @@ TEST_F(KTAVAudioRecorderTest, TellsOnceThatTheInputIsSilent) {
     EXPECT_TRUE(listener->errors.first().is(
         KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput)));
     EXPECT_TRUE(recorder->isRecording());
+    // Between two words, some microphones give nothing.
+    record(0.1, 500);
+    record(5, 0);
+    EXPECT_EQ(listener->takeTold(), QStringList());
+    goOn(10);
+    EXPECT_EQ(listener->takeTold(), QStringList{"error"});
 }
 
 TEST_F(KTAVAudioRecorderTest, StartsOnlyWhenItMay) {
