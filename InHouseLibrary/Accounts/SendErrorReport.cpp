@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/FailureGroups.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Interface/Window.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -18,7 +19,7 @@ public:
     }
 
     void add(const QString &name, const Error &error) {
-        m_failures << NamedFailure{name, accountErrorText(error)};
+        m_latest << NamedFailure{name, accountErrorText(error)};
         // Many may fail at once.
         if (!std::exchange(m_isDue, true))
             MainLoop::shared().post([this] { show(); });
@@ -29,8 +30,13 @@ private:
         using Alert = KTUIAlertControllerManager;
         m_isDue = false;
         const int number = ++m_number;
-        if (const auto previous = std::exchange(m_alert, nullptr))
-            previous->presentation()->end(Presentation::End::Answered, false);
+        const auto *window = Window::keyWindow();
+        // Beneath another alert it stays: that one would go with it, unread.
+        if (m_alert && window && window->topViewController() == m_alert)
+            std::exchange(m_alert, nullptr)->presentation()->end(Presentation::End::Answered, false);
+        else
+            m_failures.clear();
+        m_failures += std::exchange(m_latest, {});
         QStringList texts;
         for (const auto &[names, reason] : groupedByReason(m_failures))
             texts << (names.isNull() ? reason
@@ -48,7 +54,7 @@ private:
         m_alert = alert->tryPresentInKeyWindow();
     }
 
-    QList<NamedFailure> m_failures;
+    QList<NamedFailure> m_failures, m_latest;
     std::shared_ptr<AlertController> m_alert;
     int m_number = 0;
     bool m_isDue = false;
