@@ -140,6 +140,42 @@ private:
     Window *m_window;
     RecordingList::Pointer m_list;
 };
+/// Keeps the window open while the memos' last changes can't be saved, unless its user wants it gone.
+class CloseGuard : public QObject {
+public:
+    CloseGuard(Window *window, RecordingList::Pointer list)
+        : QObject(window)
+        , m_window(window)
+        , m_list(std::move(list)) {
+        window->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::Close || m_closesAnyway)
+            return false;
+        Error error;
+        for (const auto &memo : m_list->arrayCopy())
+            if (memo->database() && !memo->isDeleted() && !memo->commitRow(&error))
+                break;
+        if (!error)
+            return false;
+        UserAlert{localizedText(u"Launch-NotSavedTitle"_s), UserAlert::reasonOf(error),
+            {{localizedText(u"Launch-NotSavedQuit"_s),
+                [this] {
+                    m_closesAnyway = true;
+                    m_window->close();
+                }}}}
+            .present();
+        event->ignore();
+        return true;
+    }
+
+private:
+    Window *m_window;
+    RecordingList::Pointer m_list;
+    bool m_closesAnyway = false;
+};
 } // namespace
 
 void SonveraAppDelegate::launch(const QString &folder, const QStringList &arguments) {
@@ -384,6 +420,7 @@ void SonveraAppDelegate::makeWindow() {
     moveOntoScreen(*m_window);
     addShortcuts();
     new DropTarget(m_window.get(), m_list);
+    new CloseGuard(m_window.get(), m_list);
     m_window->setRootViewController(m_screens->rootViewController());
     // Before the window is seen.
     m_lock = make<ApplicationLock>(m_screens->rootViewController(),
