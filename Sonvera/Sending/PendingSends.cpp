@@ -23,12 +23,12 @@ Url placeOfCopy(const QString &name, bool isKept) {
 }
 } // namespace
 
-void PendingSends::write(const Entry &entry) {
-    notes.write(keyOf(entry),
+bool PendingSends::write(const Entry &entry, Error *error) {
+    return notes.write(keyOf(entry),
         {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
             {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
             {fileKey, entry.fileNumber}, {arrivedKey, entry.hasArrived}, {noteKey, entry.note}},
-        WorkNotes::Outlives::Program);
+        WorkNotes::Outlives::Program, error);
 }
 
 void PendingSends::remove(const Entry &entry) {

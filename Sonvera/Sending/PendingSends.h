@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Url.h"
 
 #include <QList>
@@ -24,7 +25,7 @@ struct Entry {
     QString note = {};
 };
 
-void write(const Entry &entry);
+bool write(const Entry &entry, Error *error = nullptr);
 void remove(const Entry &entry);
 /// In the order in which they were begun.
 QList<Entry> all();

@@ -202,7 +202,10 @@ void SentMemo::didQueue(const QString &destination, const QString &archive) {
     m_pending.isInArchive = !archive.isEmpty();
     if (m_pending.isInArchive)
         m_pending.copyName = archive;
-    note();
+    // Later ones only say how far it is.
+    if (Error error; !note(&error))
+        UserAlert::ofFailure(format(localizedText(u"Send-NotNoted"_s), m_recording->title()), error)
+            .present();
 }
 
 void SentMemo::willSend(const QString &name) {
@@ -213,9 +216,8 @@ void SentMemo::willSend(const QString &name) {
     note();
 }
 
-void SentMemo::note() const {
-    if (!m_pending.destination.isEmpty())
-        PendingSends::write(m_pending);
+bool SentMemo::note(Error *error) const {
+    return m_pending.destination.isEmpty() || PendingSends::write(m_pending, error);
 }
 
 void SentMemo::willJoinNote(const QString &identifier) {
@@ -263,7 +265,7 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
         UserAlert::ofFailure(format(localizedText(u"Send-NotWhole"_s), m_recording->title()), m_missing)
             .present();
     // What the program's end cuts off, the next start goes on with, and with what had to wait at this one.
-    const bool isCutOff = AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
+    const bool isCutOff = AppLifecycle::shared()->state() >= AppLifecycle::State::Background;
     if (!hasArrived && (isCutOff || (m_isResumed && mayPass(error))))
         PendingSends::keepCopy(m_pending.copyName);
     else

@@ -29,7 +29,7 @@ private:
     /// What of the memo is sent, to tell whether that is still what it has.
     QByteArray state() const;
     /// Keeps on record how far it is.
-    void note() const;
+    bool note(Error *error = nullptr) const;
     void mark(const std::shared_ptr<const void> &way);
     void setOnItsWay();
     bool hasNewSound() const;

@@ -1,6 +1,7 @@
 #include "Sonvera/Sending/MemoSending.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -8,6 +9,7 @@
 #include "Sonvera/Lock/PasswordEncryption.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QDir>
@@ -85,6 +87,39 @@ TEST_F(MemoSendingTest, MarksOnlyWhatIsWholeOnTheServer) {
     EXPECT_TRUE(arrived(u"One 2.vtt"_s).startsWith("WEBVTT"));
     EXPECT_EQ(arrived(u"Two.vtt"_s), "other");
     EXPECT_TRUE(PendingSends::all().isEmpty());
+}
+
+TEST_F(MemoSendingTest, MarksNothingThatWasSentWithoutItsWords) {
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    const auto memo = memoWithSound(u"Speech"_s);
+    const QList<QByteArray> sounds = soundsOf({memo});
+    {
+        const FailingFileWrites fullDisk(1);
+        send({memo});
+    }
+    UserAlert::presenter() = {};
+    EXPECT_TRUE(arrived(u"Speech.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Speech.vtt"_s).isNull());
+    EXPECT_FALSE(memo->downloaded());
+    EXPECT_TRUE(alerts.contains(u"Some of “Speech” wasn’t sent"_s)) << qPrintable(alerts.join(u'|'));
+}
+
+TEST_F(MemoSendingTest, WaitsForAServerThatCannotBeReachedYet) {
+    const auto memo = memoWithSound(u"Speech"_s);
+    const auto away = KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:b@127.0.0.1:1/"_s));
+    away->setTitle(u"Away"_s);
+    bool isStored = false;
+    KTACAccountStore::sharedStore()->saveAccount(away, [&](bool, const Error &) { isStored = true; });
+    ASSERT_TRUE(wait([&] { return isStored; }));
+    PendingSends::write(
+        {memo->uid(), KTUISendSelectorViewController::sendURLString({.addresses = away->identifier()})});
+    for (const bool isLastAttempt : {false, true}) {
+        MemoSending::resume(coordinator, nullptr, isLastAttempt);
+        waitForEnd({memo});
+        EXPECT_EQ(PendingSends::all().size(), 1) << "the next start tries again";
+    }
+    PendingSends::remove(PendingSends::all().first());
 }
 
 TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
