@@ -9,6 +9,7 @@
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Network/FtpTransfer.h"
+#include "Platform/Network/PlainAnswer.h"
 
 #include <QRegularExpression>
 
@@ -35,13 +36,6 @@ QString textOfSftpError(qint64 code) {
         return {};
     }
 }
-
-/// FTP servers have no code for it that all of them use.
-bool isDemandForTls(const Error &error) {
-    static const QRegularExpression words(
-        u"\\b(TLS|SSL|encryption|encrypted)\\b"_s, QRegularExpression::CaseInsensitiveOption);
-    return error.domain() == FtpErrorDomain && error.localizedDescription().contains(words);
-}
 } // namespace
 
 bool isWrongAccountLogin(const Error &error) {
@@ -53,6 +47,13 @@ bool isWrongAccountLogin(const Error &error) {
 bool isWrongAccountFolder(const Error &error) {
     return error.domain() == CocoaErrorDomain || error.domain() == SftpErrorDomain ||
            error.domain() == FtpErrorDomain;
+}
+
+bool isDemandForTls(const Error &error) {
+    // They have no code for it that all of them use.
+    static const QRegularExpression words(
+        u"\\b(TLS|SSL|encryption|encrypted)\\b"_s, QRegularExpression::CaseInsensitiveOption);
+    return error.domain() == FtpErrorDomain && error.localizedDescription().contains(words);
 }
 
 bool isUntrustedCertificate(const Error &error) {
@@ -75,7 +76,7 @@ Error accountFolderError(const KTACAccount::Pointer &account, const Error &error
 }
 
 bool isAccountToBeChecked(const Error &error) {
-    return isWrongAccountLogin(error) || AccountQuestion::ofError(error) ||
+    return isWrongAccountLogin(error) || AccountQuestion::ofError(error) || isPlainAnswerToTls(error) ||
            error.userInfo().contains(folderGoneKey);
 }
 
@@ -89,6 +90,8 @@ bool isUnreachedAccountServer(const Error &error) {
 QString accountErrorText(const Error &error) {
     if (isUntrustedCertificate(error))
         return localizedText(u"Account-OwnCertificate"_s);
+    if (isPlainAnswerToTls(error))
+        return localizedText(u"Account-NoEncryption"_s);
     if (isDemandForTls(error))
         return localizedText(u"Account-NeedsEncryption"_s);
     if (isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey))

@@ -4,6 +4,8 @@
 
 /// Whether the server refuses the user or the password, whatever it speaks.
 bool isWrongAccountLogin(const Error &error);
+/// Whether an FTP server refuses all that comes without TLS.
+bool isDemandForTls(const Error &error);
 /// Whether the server's certificate is one that this device has no reason to trust.
 bool isUntrustedCertificate(const Error &error);
 /// Whether the server has answered, but can't have or make the folder.

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/AccountQuestion.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
@@ -87,7 +88,9 @@ public:
                 const Error absence =
                     lookFor(account, KT_URLSettingUser(baseServiceURLForAccount(account), {}, {}));
                 question = ask();
-                if (isUnreachable(absence) || absence.is(UrlErrorDomain, UrlError::CannotConnectToHost))
+                if (isDemandForTls(absence))
+                    question = absence;
+                else if (isUnreachable(absence) || absence.is(UrlErrorDomain, UrlError::CannotConnectToHost))
                     question = {};
             }
         }
