@@ -14,6 +14,7 @@ public:
     /// Removes credentials of old forms. One from a newer version of the program stays, but links nothing.
     bool updateAccount(const Account &account) const override;
     bool validateAccount(const Account &account, const Progress &progress) const override;
+    bool looksUpFolders() const override { return true; }
     std::shared_ptr<KTACAccountLinker> accountLinkerForAccount(const Account &account) const override;
 
     /// Nothing when the account has to be linked again.

@@ -64,9 +64,12 @@ void KTACAccount::setValuesUsingDictionary(const QVariantMap &dictionary) {
     m_values.realPath = text(KTACAccountKeyRealPath);
     if (m_values.realPath.isNull())
         m_values.realPath = text(KTACAccountKeyRealPathLegacyEvernote);
-    // An empty one hasn't been looked up yet.
+    // An empty one hasn't been looked up yet. Nor has a name where a service wants an identifier.
+    const auto &type = m_values.accountType;
+    const bool isUnknown = dictionary.contains(KTACAccountKeyRealPath) ||
+                           (type && type->requiresLinking() && type->looksUpFolders());
     if (m_values.realPath.isNull())
-        m_values.realPath = dictionary.contains(KTACAccountKeyRealPath) ? u""_s : m_values.displayedPath;
+        m_values.realPath = isUnknown ? u""_s : m_values.displayedPath;
     if (m_values.displayedPath.isNull())
         m_values.displayedPath = m_values.realPath;
     m_values.username = text(KTACAccountKeyUser);

@@ -78,7 +78,7 @@ public:
     /// Whether the user signs in at the service, in place of entering a password.
     virtual bool requiresLinking() const { return true; }
     /// Whether only the server knows the address of a folder that the user has named.
-    virtual bool looksUpFolders() const { return requiresLinking(); }
+    virtual bool looksUpFolders() const { return false; }
     virtual bool isAccountLinked(const Account &account) const;
     void linkAccount(const Account &account, const std::shared_ptr<ViewController> &presentingController,
         const Completion &completion) const;
