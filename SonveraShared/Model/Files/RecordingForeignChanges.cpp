@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/Recording.h"
 
@@ -28,7 +29,7 @@ bool Recording::lacksPartsOf(const QVariantMap &dictionary) const {
     const double duration = dictionary.value(ownFileDurationKey).toDouble();
     // A file that is as long as all parts together has them inside.
     return std::any_of(editList.begin(), editList.end(), [](const SoundPart &part) {
-        return part.file && KT_fileExistsAtURL(part.file);
+        return part.file && !hasMemoFileGone(part.file);
     }) && std::abs(duration - editList.duration()) > tolerance;
 }
 
