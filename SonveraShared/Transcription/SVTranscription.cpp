@@ -148,6 +148,19 @@ SVTranscription SVTranscription::transcriptionByKeepingChangesOfOthers(
         return *this;
     if (mine == old || other.contains(mine))
         return theirs;
+    // Who corrects recognised words leaves most of them as they are.
+    if (const auto words = segments(), others = theirs.segments(), olds = former.segments();
+        words.size() > 1 && words.size() == others.size() && words.size() == olds.size()) {
+        QList<SVTranscriptionSegment> all = words;
+        for (qsizetype i = 0; i < words.size(); ++i) {
+            QString &text = all[i].substring;
+            if (text == olds[i].substring)
+                text = others[i].substring;
+            else if (others[i].substring != olds[i].substring && others[i].substring != text)
+                text += u' ' + others[i].substring;
+        }
+        return SVTranscription(all);
+    }
     return SVTranscription(
         segments() + QList<SVTranscriptionSegment>{{duration(), 0, u"\n\n"_s + theirs.formattedString()}});
 }

@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -108,7 +109,11 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
         const QString name = fileName();
         const auto other = MemoFolders::reserveUniqueFileName(
             Paths::pathExtension(name), Paths::deletingPathExtension(name));
+        const Url taken = isUbiquitous ? ubiquitousURL() : Url();
         hasMoved = renameFile(hold, *other, &problem) && move();
+        // While this memo had the name, the other device's file couldn't be taken in.
+        if (hasMoved && taken && list)
+            RecordingList::listOperationQueue()->async([list, taken] { list->followCloudItem(taken); });
     }
     // A memo whose file has gone keeps nobody from moving the others.
     const bool isGone = !hasMoved && problem.isNoSuchFile();

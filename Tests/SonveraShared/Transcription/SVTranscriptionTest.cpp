@@ -49,6 +49,28 @@ TEST(SVTranscriptionTest, SplitsWhatIsBeingSpoken) {
             << name;
 }
 
+TEST(SVTranscriptionTest, KeepsWhatTwoHaveWritten) {
+    const auto typed = [](const char *text) { return SVTranscription({{0, 0, text}}); };
+    const auto heard = [](const char *first, const char *second) {
+        return SVTranscription({{0, 1, first}, {1, 1, second}});
+    };
+    const struct {
+        SVTranscription mine, theirs, former;
+        const char *expected;
+    } cases[] = {
+        {typed("mine"), typed("old"), typed("old"), "mine"},
+        {typed("old"), typed("theirs"), typed("old"), "theirs"},
+        {typed("mine"), typed("theirs"), {}, "mine\n\ntheirs"},
+        {typed("mine\n\ntheirs"), typed("theirs"), typed("old"), "mine\n\ntheirs"},
+        {{}, typed("theirs"), typed("old"), "theirs"},
+        {typed("mine"), {}, typed("old"), "mine"},
+        {heard("Good", "mornink"), heard("Goot", "morning"), heard("Goot", "mornink"), "Good morning"},
+        {heard("Good", "a"), heard("Good", "b"), heard("Goot", "c"), "Good a b"},
+    };
+    for (const auto &[mine, theirs, former, expected] : cases)
+        EXPECT_EQ(mine.transcriptionByKeepingChangesOfOthers(theirs, former).formattedString(), expected);
+}
+
 TEST(SVTranscriptionTest, TurnsAnEditedTextBack) {
     SegmentedText text = SVTranscription::attributedStringForTranscription(words);
     EXPECT_EQ(text.text, "Good morning all\nof you");
