@@ -28,6 +28,12 @@ const std::shared_ptr<DispatchQueue> &notes() {
     static const auto queue = DispatchQueue::serial(u"Notes on transcriptions"_s);
     return queue;
 }
+
+void forgetNotesOf(const QString &recordingUid) {
+    for (const MissingWords::Note &note : MissingWords::all())
+        if (note.isWholeMemo && note.recordingUid == recordingUid)
+            MissingWords::remove(note.identifier);
+}
 } // namespace
 
 Task::Pointer Task::runningTask(const Recording::Pointer &recording) {
@@ -183,7 +189,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
             TranscriptDrafts::keep({transcription, m_former}, m_recording->uid(), forgetNote);
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
     } else if (!error && isStillWanted) {
-        store(transcription, m_former, m_recording, forgetNote);
+        store(transcription, m_former, m_recording);
     }
     m_progress->setProgressFinishedWithError(error);
     // What the last run had begun goes on when its sound can be reached again.
@@ -194,7 +200,8 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
 }
 
 void Task::store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-    const Recording::Pointer &recording, const std::function<void()> &wasSaved) {
+    const Recording::Pointer &recording) {
+    const bool isAtWork = bool(runningTask(recording));
     // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
     const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_s);
@@ -219,8 +226,9 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
         recording->setTranscriptionType(all.isEmpty() ? 0 : type | Recording::EditedTranscription);
         if (!recording->database() || recording->commitRow()) {
             TranscriptDrafts::drop(recording->uid());
-            if (wasSaved)
-                wasSaved();
+            // A start that takes up what couldn't be done before would replace it.
+            if (!isAtWork)
+                notes()->async([uid = recording->uid()] { forgetNotesOf(uid); });
         }
         recording->commit();
     });

@@ -40,7 +40,7 @@ public:
     /// Puts it into the memo's file, as one that the user has asked for or edited. It takes the place of
     /// `former`, beside what another device has made of that meanwhile; nothing stands for whatever is there.
     static void store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-        const Recording::Pointer &recording, const std::function<void()> &wasSaved = {});
+        const Recording::Pointer &recording);
 
 private:
     void begin(const SVSpeechRecognizerService::Pointer &service);

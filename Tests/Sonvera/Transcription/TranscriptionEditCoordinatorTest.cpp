@@ -5,6 +5,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -317,6 +318,39 @@ TEST_F(TranscriptionEditCoordinatorTest, KeepsChangesWhenLeftDuringATask) {
     recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
     EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
     EXPECT_EQ(textOf(memo->transcription()), "changed");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, TakesUpAgainOnlyWhatIsStillMissing) {
+    const auto notes = [] {
+        finishWork();
+        return MissingWords::all().size();
+    };
+    const struct {
+        const char *name;
+        Error error;
+        qsizetype left;
+    } ends[] = {
+        {"out of reach", Error::cocoa(CocoaError::FileReadNoSuchFile), 1},
+        {"damaged", Error::cocoa(CocoaError::FileReadCorruptFile), 0},
+        {"cancelled", Error::cocoa(CocoaError::UserCancelled), 0},
+    };
+    for (const auto &end : ends) {
+        SCOPED_TRACE(end.name);
+        transcribe(open());
+        coordinator->stopCoordinator();
+        EXPECT_TRUE(wait([&] { return notes() == 1; }));
+        recognizer.handler({}, end.error);
+        EXPECT_TRUE(wait([&] { return !memo->transcriptionProgress() && notes() == end.left; }));
+        if (const auto alert = std::dynamic_pointer_cast<AlertController>(root->presentedViewController()))
+            alert->choose(alert->actions().first());
+        settle();
+        // What is written then is not to be replaced.
+        TranscriptionTaskCoordinator::store(SVTranscription({{0, 1, "typed"}}), {}, memo);
+        EXPECT_TRUE(wait([&] { return notes() == 0; }));
+        TranscriptionTaskCoordinator::store({}, {}, memo);
+        EXPECT_TRUE(wait([&] { return memo->transcription().isEmpty(); }));
+        finishWork();
+    }
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, KnowsTheOldWordsWhenItOpensDuringATask) {
