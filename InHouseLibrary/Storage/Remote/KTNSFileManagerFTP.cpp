@@ -294,6 +294,13 @@ Url KTNSFileManagerFTP::doCopyItem(const Url &url, const Url &toURL, Error *erro
     return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
 }
 
+std::function<bool(const Url &mark)> KTNSFileManagerFTP::markMaker() {
+    return [this](const Url &mark) {
+        const Url item = wireUrl(mark, nullptr);
+        return item && !runCommands(item, {"MKD " + pathOf(item)}, std::make_shared<KTNSProgress>());
+    };
+}
+
 bool KTNSFileManagerFTP::renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) {
     const Url source = wireUrl(from, error), target = wireUrl(to, error);
     if (!source || !target)

@@ -2,9 +2,11 @@
 
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "InHouseLibrary/Storage/Remote/UnfinishedFile.h"
 #include "InHouseLibrary/Storage/Transfers/KnownPlaces.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Network/FtpTransfer.h"
 
@@ -24,6 +26,12 @@ Url visiblePlaceBeside(const Url &url) {
 
 /// Folders whose files can't be renamed, or not be hidden.
 KnownPlaces &directFolders() {
+    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    return folders;
+}
+
+/// Folders in which nobody may make others.
+KnownPlaces &unmarkedFolders() {
     static KnownPlaces folders(KnownPlaces::Kind::Folders);
     return folders;
 }
@@ -96,8 +104,35 @@ std::optional<PlacingStore::Place> PlacingStore::placeForFile(
 void PlacingStore::removeUnfinished(const Url &url) {
     Error reason;
     // What the server refuses now, it refuses later, too.
-    if (removeFile(url, &reason, ownProgress()) || isRefusal(reason) || reason.isNoSuchFile())
+    if (removeFile(url, &reason, ownProgress()) || removeEmptyFolder(url, nullptr, ownProgress()) ||
+        isRefusal(reason) || reason.isNoSuchFile())
         UnfinishedFile::forget(url);
+}
+
+void PlacingStore::holdName(const Url &url, const std::function<void()> &block) {
+    constexpr int mostTries = 30;
+    constexpr double secondsBetweenTries = 0.1;
+    const Url folder = url.deletingLastPathComponent();
+    const auto make = markMaker();
+    if (!make || unmarkedFolders().contains(folder))
+        return block();
+    const UnfinishedFile mark(
+        folder.appendingPathComponent(u'.' + KT_md5HexString(url.lastPathComponent()) + u".archive"_s));
+    const auto remove = [&] { removeEmptyFolder(mark.url, nullptr, ownProgress()); };
+    bool isHeld = make(mark.url);
+    for (int tries = 1; !isHeld && tries < mostTries; ++tries) {
+        Semaphore().wait(secondsBetweenTries);
+        isHeld = make(mark.url);
+    }
+    // Who holds it for so long has gone; or nobody may make folders there.
+    if (!isHeld) {
+        remove();
+        if (!make(mark.url))
+            unmarkedFolders().add(folder);
+    }
+    block();
+    remove();
+    UnfinishedFile::forget(mark.url);
 }
 
 bool PlacingStore::sendToPlace(
@@ -131,10 +166,14 @@ Url PlacingStore::placeFile(const Url &givenUrl, bool replaces, qint64 size, con
     bool isRefused = false;
     if (sendWhole(beside.url, size, send, &reason, progress)) {
         // That may have taken long, and others send, too.
-        place = placeForFile(url, replaces, &reason, progress);
-        if (place && (moveOwnFile(beside.url, url, &reason, progress) ||
-                         (!reason.isCancelled() && *place == Place::File &&
-                             replaceByRenaming(url, beside.url, &reason, progress)))) {
+        bool isPlaced = false;
+        holdName(url, [&] {
+            place = placeForFile(url, replaces, &reason, progress);
+            isPlaced = place && (moveOwnFile(beside.url, url, &reason, progress) ||
+                                    (!reason.isCancelled() && *place == Place::File &&
+                                        replaceByRenaming(url, beside.url, &reason, progress)));
+        });
+        if (isPlaced) {
             UnfinishedFile::forget(beside.url);
             return url;
         }

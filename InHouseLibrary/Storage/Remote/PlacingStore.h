@@ -24,12 +24,17 @@ protected:
     virtual std::optional<AttributesList> itemsIn(const Url &url, Error *error, const Progress &progress) = 0;
     /// Items that itemsIn() doesn't tell, if there may be any.
     virtual AttributesList hiddenItemsIn(const Url &, const Progress &) { return {}; }
+    /// Makes a folder, which of two clients only one can do. For stores whose renames replace what has the
+    /// name: the first client's file would go.
+    virtual std::function<bool(const Url &mark)> markMaker() { return {}; }
     virtual bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) = 0;
     /// Or a link. Fails for a folder.
     virtual bool removeFile(const Url &url, Error *error, const Progress &progress) = 0;
     virtual bool removeEmptyFolder(const Url &url, Error *error, const Progress &progress) = 0;
 
 private:
+    /// Does what needs the name, while other clients that want the same wait.
+    void holdName(const Url &url, const std::function<void()> &block);
     /// What stands at the address, if a file may be put there.
     std::optional<Place> placeForFile(const Url &url, bool replaces, Error *error, const Progress &progress);
     bool sendToPlace(const Url &url, qint64 size, const Sender &send, Error *error, const Progress &progress);
