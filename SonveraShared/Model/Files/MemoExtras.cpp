@@ -12,6 +12,7 @@
 #include "SonveraShared/Model/MemoBookmarks.h"
 
 #include <algorithm>
+#include <atomic>
 
 const QString MemoExtras::informationKey = u"Information"_s;
 
@@ -151,6 +152,14 @@ QList<EntryBehind> &entriesBehind() {
     return entries;
 }
 
+/// Rows are saved without a look at the store, which may be locked, until it has refused something.
+std::atomic<bool> hasEverBeenBehind = false;
+
+void noteBehind(const EntryBehind &entry) {
+    hasEverBeenBehind = true;
+    entriesBehind().append(entry);
+}
+
 /// By which name the store has what belongs to the file; null when what it has there is another file's. For
 /// whoever holds the store's monitor.
 QString keyFor(const QString &file) {
@@ -220,7 +229,7 @@ bool deleteAllBookmarksForFileNamed(const QString &fileName, bool deletePictures
     if (entry.key.isNull() || remove())
         return true;
     entriesBehind().removeIf([&](const EntryBehind &one) { return one.owner == fileName; });
-    entriesBehind().append({entry.key, {}, remove});
+    noteBehind({entry.key, {}, remove});
     return false;
 }
 
@@ -241,11 +250,13 @@ bool move(const QString &fromFileNamed, const QString &toFileNamed) {
         std::ranges::any_of(entries, [&](const EntryBehind &one) { return one.key == toFileNamed; });
     if (!isTaken && follow())
         return true;
-    entries.append({entry.key, toFileNamed, follow});
+    noteBehind({entry.key, toFileNamed, follow});
     return false;
 }
 
 QString nameInStore(const QString &fileName) {
+    if (!hasEverBeenBehind || fileName.isEmpty())
+        return fileName;
     const auto isOfFile = [&](const EntryBehind &one) { return one.owner == fileName; };
     const std::lock_guard lock(store()->monitor());
     return std::ranges::any_of(entriesBehind(), isOfFile) ? keyFor(fileName) : fileName;
@@ -331,10 +342,10 @@ bool filesWereRemoved(const QList<RemovedFile> &files) {
     }
     for (Removed one : std::as_const(all)) {
         one.file.wasInTrash = true;
-        entriesBehind().append({one.key, one.file.trashed ? one.file.trashed.path() : QString(), [one] {
-                                    return (!one.file.trashed || copyToTrash(one.key, one.file)) &&
-                                           deleteEntry(one.key, one.file.wasAllOfMemo);
-                                }});
+        noteBehind({one.key, one.file.trashed ? one.file.trashed.path() : QString(), [one] {
+                        return (!one.file.trashed || copyToTrash(one.key, one.file)) &&
+                               deleteEntry(one.key, one.file.wasAllOfMemo);
+                    }});
     }
     return false;
 }
