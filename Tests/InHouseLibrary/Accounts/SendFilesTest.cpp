@@ -44,6 +44,9 @@ public:
     QString descriptionAsHTML() override { return "<p>" + m_title.toHtmlEscaped() + "</p>"; }
     void didSend(bool hasArrived, const Error &) override { results << hasArrived; }
 
+    bool isResumed() const override { return wasCutOff; }
+
+    bool wasCutOff = false;
     QList<bool> results;
     inline static QStringList order;
 
@@ -68,6 +71,8 @@ public:
         return reason && !fail(error, reason) ? QString() : "note";
     }
     QStringList notes, parts;
+    /// While somebody can't look at what is there.
+    Error lookError;
     QList<Error> failures;
 
 protected:
@@ -76,7 +81,16 @@ protected:
         parts << url.path();
         return url;
     }
-    bool doFileExists(const Url &, Error *, const Progress &) override { return false; }
+    bool doFileExists(const Url &, Error *error, const Progress &) override {
+        return lookError && fail(error, lookError);
+    }
+    std::optional<QStringList> doContentsOfDirectory(
+        const Url &url, Error *error, AttributesList *attributes, const Progress &progress) override {
+        if (!lookError)
+            return KTNSFileManager::doContentsOfDirectory(url, error, attributes, progress);
+        fail(error, lookError);
+        return {};
+    }
 };
 
 class NoteType : public KTACAccountType {
@@ -318,6 +332,17 @@ TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
     notes->parts.clear();
     EXPECT_FALSE(send());
     EXPECT_TRUE(notes->parts.isEmpty());
+
+    // Nobody knows then whether the note has the files, nor what an earlier run has sent.
+    notes->lookError = Error::url(UrlError::NetworkConnectionLost);
+    EXPECT_FALSE(send());
+    notes->parts.clear();
+    const auto memo = make<Memo>("A", "sound");
+    memo->wasCutOff = true;
+    EXPECT_TRUE(wait(Selector::send({.account = service, .items = {memo}}, nullptr)));
+    EXPECT_EQ(memo->results, QList{false});
+    EXPECT_TRUE(notes->parts.isEmpty());
+    notes->lookError = {};
 
     notes->failures = {Error::url(UrlError::UserAuthenticationRequired)};
     const auto progresses =

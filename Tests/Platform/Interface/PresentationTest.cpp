@@ -334,6 +334,20 @@ TEST_F(PresentationTest, NavigationTellsWhyAScreenGoes) {
         log, (QStringList{"B will go popped", "A will appear", "B went popped", "A appeared", "B gone"}));
 }
 
+TEST_F(PresentationTest, TheKeyboardGoesBackOnlyWhereAButtonDoes) {
+    const auto navigation = make<NavigationController>(make<Screen>("A", &log));
+    window->setRootViewController(navigation);
+    for (const bool hasBackButton : {false, true}) {
+        const auto screen = make<Screen>("B", &log);
+        screen->navigationItem()->setHidesBackButton(!hasBackButton);
+        navigation->push(screen, false);
+        QTest::keyClick(navigation->view(), Qt::Key_Left, Qt::AltModifier);
+        settle();
+        EXPECT_EQ(navigation->topViewController() == screen, !hasBackButton);
+        navigation->popToRoot(false);
+    }
+}
+
 TEST_F(PresentationTest, APopFromABackButtonOutlivesThePress) {
     auto navigation = make<NavigationController>(make<Screen>("A", &log));
     window->setRootViewController(navigation);

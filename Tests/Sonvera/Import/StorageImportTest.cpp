@@ -155,6 +155,25 @@ TEST_F(StorageImportTest, GoesOnAfterTheProgramsEnd) {
     EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.join(u'\n'));
 }
 
+TEST_F(StorageImportTest, KeepsWhatCannotComeYet) {
+    PendingImports::add(PendingImports::newEntry(account, file("a.m4a")));
+    server().cutOffAt = "a.m4a";
+    for (const bool isLastAttempt : {false, true}) {
+        server().asked.clear();
+        StorageImport::resume(list, isLastAttempt);
+        const qsizetype count = isLastAttempt;
+        EXPECT_TRUE(MainLoop::shared().runUntil(
+            [&] { return !server().asked.isEmpty() && alerts.size() == count; }, 60));
+        MainLoop::shared().runUntil([] { return false; }, 0.3);
+        EXPECT_EQ(alerts.size(), count);
+        EXPECT_EQ(PendingImports::all().size(), 1);
+    }
+    server().cutOffAt.clear();
+    StorageImport::resume(list);
+    EXPECT_TRUE(MainLoop::shared().runUntil([] { return PendingImports::all().isEmpty(); }, 60));
+    EXPECT_THAT(titles(), ElementsAre("a"));
+}
+
 TEST_F(StorageImportTest, TakesUpNothingThatIsUnderWay) {
     PendingImports::add(PendingImports::newEntry(account, file("old.m4a")));
     bool isDone = false;
