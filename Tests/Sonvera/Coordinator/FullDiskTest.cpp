@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/SimulatedDisks.h"
@@ -22,14 +23,12 @@ private:
 
 class FullDiskTest : public SmallHome, public CoordinatorTest {
 protected:
-    /// Puts a file into the trash.
-    static void fill(const QString &name, qint64 size, const Url &origin = {}) {
-        const auto trash = KTNSFileManagerTrash::defaultManager();
-        const Url url = trash->baseURL().appendingPathComponent(name);
+    /// Puts a file into the trash, whose list doesn't know of it.
+    static Url put(const QString &name, qint64 size) {
+        const Url url = KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(name);
         QFile file(url.path());
-        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(size, 'x')) == size);
-        file.close();
-        ASSERT_TRUE(trash->registerItemAtFileURL(url, origin));
+        EXPECT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(size, 'x')) == size);
+        return url;
     }
     static QStringList trashed() {
         return QDir(KTNSFileManagerTrash::defaultManager()->baseURL().path()).entryList(QDir::Files);
@@ -40,9 +39,11 @@ protected:
 TEST_F(FullDiskTest, SafetyCopiesGoBeforeATakeStops) {
     UserDefaults::setCompressNewRecordings(true);
     UserDefaults::setTrashcanEnabled(true);
-    fill(
-        u"Deleted.m4a"_s, 1 << 18, MemoFolders::localReferenceURL().appendingPathComponent(u"Deleted.m4a"_s));
-    fill(u"Older.wav"_s, 1 << 19);
+    ASSERT_TRUE(KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(put(u"Deleted.m4a"_s, 1 << 18),
+        MemoFolders::localReferenceURL().appendingPathComponent(u"Deleted.m4a"_s)));
+    // As a crash leaves one.
+    put(u"Older.wav"_s, 1 << 19);
+    SafetyCopies::addLeft(u"Older.wav"_s);
     const auto memo = newMemo(u"Long"_s, u"m4a"_s);
     memo->setSampleRate(48000);
     memo->setNumberOfChannels(2);
