@@ -241,6 +241,11 @@ private:
         if (self->m_error || self->isUnwanted())
             return CURL_WRITEFUNC_ERROR;
         if (self->m_destination.isOpen()) {
+            const qint64 limit = self->m_options.mostBytesInFile;
+            if (limit > 0 && self->m_received + static_cast<qint64>(size) > limit) {
+                self->m_error = Error::cocoa(CocoaError::FileReadTooLarge);
+                return CURL_WRITEFUNC_ERROR;
+            }
             if (!writeAll(self->m_destination.descriptor(), bytes, size)) {
                 self->m_error = Error::fromErrno(errno, self->m_options.destinationFile, true);
                 return CURL_WRITEFUNC_ERROR;

@@ -27,6 +27,8 @@ struct HttpTransferOptions {
     bool isDestinationPrivate = false;
     /// A longer body, once it is unpacked, is an error where it is kept in memory.
     qint64 mostBytesInMemory = 64 << 20;
+    /// The same for the file; 0 for no limit.
+    qint64 mostBytesInFile = 0;
     /// The body of an answer with a higher status isn't fetched.
     int highestWantedStatus = 399;
     /// Ask for what a 303 points to; else it is the answer.

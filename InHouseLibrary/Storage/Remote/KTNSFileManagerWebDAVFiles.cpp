@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
+#include "InHouseLibrary/Storage/Remote/ListedSize.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "InHouseLibrary/Storage/Remote/RecordedTransfer.h"
 #include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
@@ -217,10 +218,14 @@ Url KTNSFileManagerWebDAV::doCreateFileFromURL(const Url &url, const Url &conten
 bool KTNSFileManagerWebDAV::download(const Url &url, const QString &toFile, const RecordedTransfer *record,
     Error *error, const Progress &progress) {
     logger()->info("-------- Contents %@ --------", KT_absoluteStringWithoutCredentials(url));
+    const auto listedSize = static_cast<qint64>(progress->maxProgress());
     const OperationStep step(progress, OperationStep::Display::Shown);
     const HttpRequest request = {.url = url, .cachePolicy = HttpRequest::CachePolicy::ReloadIgnoringLocal};
     const auto transfer = makeTransfer(request, {}, record, step.progress);
     transfer->setDestinationPrivate(!record);
+    // Who has seen the file's size in a list begins the progress with it.
+    if (listedSize > 1)
+        transfer->setMostBytes(mostBytesOfFile(listedSize));
     transfer->startDownloadToDestination(Url::fromFilePath(toFile, false), KTNSURLDownload::Always, true);
     if (!transfer->error())
         return true;

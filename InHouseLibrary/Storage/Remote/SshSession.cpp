@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 
+#include "InHouseLibrary/Storage/Remote/ListedSize.h"
 #include "InHouseLibrary/Storage/Remote/ScpTransfer.h"
 #include "InHouseLibrary/Storage/Remote/SshConnection.h"
 #include "Platform/Files/DiskFile.h"
@@ -15,7 +16,6 @@ namespace {
 /// libssh2 keeps this much on its way: with less, it waits for the server after each piece.
 constexpr qsizetype windowSize = 4 << 20;
 constexpr qsizetype smallestRead = 8 << 10;
-constexpr qint64 mostGrowth = 256 << 20;
 constexpr qsizetype mostItemsInFolder = 1'000'000;
 
 unsigned sizeOf(const QByteArray &path) {
@@ -244,8 +244,7 @@ bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFi
         if (!writeAll(file.descriptor(), piece.constData(), static_cast<size_t>(size)))
             return fail(error, Error::fromErrno(errno, file.path(), true));
         progress(done += size);
-        // A file may have grown since it was listed, but an endless one would fill the disk.
-        if (expectedSize > 0 && done > 2 * expectedSize + mostGrowth)
+        if (expectedSize > 0 && done > mostBytesOfFile(expectedSize))
             return fail(error, Error::cocoa(CocoaError::FileReadTooLarge));
         if (!mayGoOn(error))
             return false;

@@ -231,6 +231,7 @@ void KTNSURLDownload::setupAndStartDownload() {
         m_request = request;
         options.destinationFile = m_destinationURL.path();
         options.isDestinationPrivate = m_isDestinationPrivate;
+        options.mostBytesInFile = m_mostBytes;
         options.trustedHosts = m_trustedHosts;
         options.clientCertificates = m_clientCredentials;
     }

@@ -120,6 +120,8 @@ public:
     void setDeletesFileUponFailure(bool deletes) { m_deletesFileUponFailure = deletes; }
     /// Nobody else looks at the file, which needn't be replaced whole then.
     void setDestinationPrivate(bool isPrivate) { m_isDestinationPrivate = isPrivate; }
+    /// More than this is an error in a file; 0 for no limit.
+    void setMostBytes(qint64 bytes) { m_mostBytes = bytes; }
     bool showNetworkActivity() const { return m_showNetworkActivity; }
     void setShowNetworkActivity(bool show) { m_showNetworkActivity = show; }
     bool accept400Responses() const { return m_accept400Responses; }
@@ -162,6 +164,7 @@ private:
     Url m_bodyContentURL;
     std::weak_ptr<KTNSURLDownloadDelegate> m_delegate;
     KTNSProgress::Pointer m_progress;
+    qint64 m_mostBytes = 0;
     bool m_deletesFileUponFailure = true, m_isDestinationPrivate = false;
     bool m_showNetworkActivity = true;
     bool m_accept400Responses = false;

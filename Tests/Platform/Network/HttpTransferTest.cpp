@@ -306,6 +306,19 @@ TEST(HttpTransferTest, KeepsNoEndlessAnswerInMemory) {
     const Outcome outcome = run({.request = request, .mostBytesInMemory = 99999});
     EXPECT_TRUE(outcome.error.is(CocoaErrorDomain, CocoaError::FileReadTooLarge));
     EXPECT_TRUE(outcome.data.isEmpty());
+
+    ScriptedServer plainServer([](ServerConnection &client) {
+        client.readHead();
+        client.write("HTTP/1.1 200 OK\r\n\r\n" + QByteArray(100000, 'x'));
+    });
+    const HttpRequest plain = {.url = Url::fromString(plainServer.address)};
+    QTemporaryDir folder;
+    for (const qint64 limit : {1000, 100000}) {
+        const QString file = folder.filePath(QString::number(limit));
+        EXPECT_EQ(
+            !run({.request = plain, .destinationFile = file, .mostBytesInFile = limit}).error, limit > 1000);
+        EXPECT_EQ(QFile::exists(file), limit > 1000);
+    }
 }
 
 TEST(HttpTransferTest, GoesOnAsLongAsSomethingComes) {
