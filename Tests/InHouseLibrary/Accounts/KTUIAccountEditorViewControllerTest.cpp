@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 
+#include "InHouseLibrary/Accounts/AccountQuestion.h"
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
@@ -25,13 +26,15 @@ public:
         account->setUseSecureConnection(true);
         account->setOptions({{"Learnt", account->serverAddress()}});
         go.wait();
-        if (!succeeds)
+        if (!succeeds && asksAboutTls)
+            progress->setProgressFailedWithError(AccountQuestion::aboutPlainConnection("host"));
+        else if (!succeeds)
             progress->setProgressFailedWithError(Error::url(UrlError::UserAuthenticationRequired));
         return succeeds;
     }
     mutable Semaphore go;
     mutable std::atomic<int> checks = 0;
-    std::atomic<bool> succeeds = true;
+    std::atomic<bool> succeeds = true, asksAboutTls = false;
 };
 
 /// Its user signs in when the test says so.
@@ -142,6 +145,27 @@ TEST_F(AccountEditorTest, KeepsFolderAndTlsThoughTheCheckFailed) {
     ASSERT_EQ(results.size(), 1);
     EXPECT_TRUE(results[0]->useSecureConnection());
     EXPECT_EQ(results[0]->realPath(), "new");
+}
+
+TEST_F(AccountEditorTest, ChecksAgainWithTheUsersConsent) {
+    enter("Address", "host");
+    enter("User name", "u");
+    enter("Password", "p");
+    type->asksAboutTls = true;
+    type->succeeds = false;
+    type->go.signal();
+    done()->perform();
+    ASSERT_TRUE(MainLoop::shared().runUntil([this] { return !editor->isChecking(); }, 20));
+    settle();
+    const auto alert = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+    ASSERT_TRUE(alert);
+    EXPECT_TRUE(results.isEmpty());
+    type->go.signal();
+    alert->choose(alert->actions().first());
+    settle();
+    ASSERT_TRUE(
+        MainLoop::shared().runUntil([this] { return type->checks == 2 && !editor->isChecking(); }, 20));
+    EXPECT_TRUE(editor->account()->options().value(KTACAccountOptionAllowsPlainConnection).toBool());
 }
 
 TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {
