@@ -294,10 +294,11 @@ Url KTNSFileManagerFTP::doCopyItem(const Url &url, const Url &toURL, Error *erro
     return urlForCopyingItemAtURLCreatingItemAtURL(url, toURL, error, progress);
 }
 
-std::function<bool(const Url &mark)> KTNSFileManagerFTP::markMaker() {
+std::function<Error(const Url &mark)> KTNSFileManagerFTP::markMaker() {
     return [this](const Url &mark) {
-        const Url item = wireUrl(mark, nullptr);
-        return item && !runCommands(item, {"MKD " + pathOf(item)}, std::make_shared<KTNSProgress>());
+        Error error;
+        const Url item = wireUrl(mark, &error);
+        return item ? runCommands(item, {"MKD " + pathOf(item)}, std::make_shared<KTNSProgress>()) : error;
     };
 }
 

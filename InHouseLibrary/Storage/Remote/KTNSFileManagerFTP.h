@@ -42,7 +42,7 @@ protected:
         const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
     std::optional<AttributesList> itemsIn(const Url &url, Error *error, const Progress &progress) override;
     AttributesList hiddenItemsIn(const Url &url, const Progress &progress) override;
-    std::function<bool(const Url &mark)> markMaker() override;
+    std::function<Error(const Url &mark)> markMaker() override;
     bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) override;
     bool removeFile(const Url &url, Error *error, const Progress &progress) override;
     bool removeEmptyFolder(const Url &url, Error *error, const Progress &progress) override;

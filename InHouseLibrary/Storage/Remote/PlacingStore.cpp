@@ -119,15 +119,15 @@ void PlacingStore::holdName(const Url &url, const std::function<void()> &block) 
     const UnfinishedFile mark(
         folder.appendingPathComponent(u'.' + KT_md5HexString(url.lastPathComponent()) + u".archive"_s));
     const auto remove = [&] { removeEmptyFolder(mark.url, nullptr, ownProgress()); };
-    bool isHeld = make(mark.url);
-    for (int tries = 1; !isHeld && tries < mostTries; ++tries) {
+    Error reason = make(mark.url);
+    for (int tries = 1; isRefusal(reason) && tries < mostTries; ++tries) {
         Semaphore().wait(secondsBetweenTries);
-        isHeld = make(mark.url);
+        reason = make(mark.url);
     }
     // Who holds it for so long has gone; or nobody may make folders there.
-    if (!isHeld) {
+    if (isRefusal(reason)) {
         remove();
-        if (!make(mark.url))
+        if (isRefusal(make(mark.url)))
             unmarkedFolders().add(folder);
     }
     block();

@@ -26,7 +26,7 @@ protected:
     virtual AttributesList hiddenItemsIn(const Url &, const Progress &) { return {}; }
     /// Makes a folder, which of two clients only one can do. For stores whose renames replace what has the
     /// name: the first client's file would go.
-    virtual std::function<bool(const Url &mark)> markMaker() { return {}; }
+    virtual std::function<Error(const Url &mark)> markMaker() { return {}; }
     virtual bool renameItem(const Url &from, const Url &to, Error *error, const Progress &progress) = 0;
     /// Or a link. Fails for a folder.
     virtual bool removeFile(const Url &url, Error *error, const Progress &progress) = 0;
