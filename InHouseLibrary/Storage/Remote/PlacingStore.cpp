@@ -36,6 +36,8 @@ KnownPlaces &unmarkedFolders() {
     return folders;
 }
 
+constexpr qint64 largestUnasked = 256 << 10;
+
 /// Whether the server has said no, and will say it again.
 bool isRefusal(const Error &error) {
     return error.domain() == FtpErrorDomain || error.domain() == SftpErrorDomain;
@@ -154,11 +156,15 @@ Url PlacingStore::placeFile(const Url &givenUrl, bool replaces, qint64 size, con
     const Claim claim(url, progress);
     for (const Url &left : UnfinishedFile::leftOn(url))
         removeUnfinished(left);
-    auto place = placeForFile(url, replaces, error, progress);
+    const Url folder = url.deletingLastPathComponent();
+    const bool isDirect = directFolders().contains(folder);
+    // To look may take longer than to send a small file, whose place is looked at anyway before it gets
+    // there.
+    const bool looksFirst = replaces || isDirect || size > largestUnasked;
+    auto place = looksFirst ? placeForFile(url, replaces, error, progress) : Place::Free;
     if (!place)
         return {};
-    const Url folder = url.deletingLastPathComponent();
-    if (*place == Place::Free && directFolders().contains(folder))
+    if (*place == Place::Free && isDirect)
         return sendToPlace(url, size, send, error, progress) ? url : Url();
 
     const UnfinishedFile beside(hiddenPlaceBeside(url));
@@ -180,6 +186,8 @@ Url PlacingStore::placeFile(const Url &givenUrl, bool replaces, qint64 size, con
         isRefused = place && isRefusal(reason);
     } else {
         isRefused = isRefusedName(reason);
+        if (!looksFirst && !isRefused)
+            placeForFile(url, replaces, &reason, progress);
     }
     removeUnfinished(beside.url);
     if (isRefused && *place == Place::Free) {
