@@ -4,7 +4,9 @@
 
 #include <QtEndian>
 
+#include <algorithm>
 #include <bit>
+#include <memory>
 #include <vector>
 
 // The file: "bplist00", the objects, a table with the offset of each object, and a trailer of 32 bytes. An
@@ -194,7 +196,8 @@ public:
         m_top = number(trailer + 16, 8);
         m_table = number(trailer + 24, 8);
         check(m_offsetSize >= 1 && m_offsetSize <= 8 && m_referenceSize >= 1 && m_referenceSize <= 8);
-        check(m_table <= m_end && count <= (m_end - m_table) / m_offsetSize);
+        // Each object has a byte of its own. Memory is taken as they are read.
+        check(m_table <= m_end && count <= std::min((m_end - m_table) / m_offsetSize, m_table));
         m_objects.resize(count);
     }
 
@@ -229,7 +232,9 @@ private:
 
     const Object &object(quint64 index, int depth) {
         check(index < m_objects.size() && depth <= BinaryPropertyList::maximumDepth);
-        Object &object = m_objects[index];
+        if (!m_objects[index])
+            m_objects[index] = std::make_unique<Object>();
+        Object &object = *m_objects[index];
         check(object.state != Object::BeingRead);
         if (object.state == Object::Unread) {
             object.state = Object::BeingRead;
@@ -292,6 +297,7 @@ private:
         case OrderedSet:
         case Set: {
             take(offset, count, m_referenceSize);
+            check(count <= BinaryPropertyList::maximumValues);
             QVariantList list;
             list.reserve(count);
             for (quint64 i = 0; i < count; ++i)
@@ -352,7 +358,7 @@ private:
     quint64 m_table = 0;
     int m_offsetSize = 0;
     int m_referenceSize = 0;
-    std::vector<Object> m_objects;
+    std::vector<std::unique_ptr<Object>> m_objects;
 };
 
 } // namespace
