@@ -101,9 +101,11 @@ bool PacketExport::render(Stretch &stretch, Error *error) {
         if (m_progress->isCanceled())
             return fail(error, Error::cocoa(CocoaError::UserCancelled));
         const qint64 count = std::min<qint64>(end - next, m_format.sampleRate);
-        if (m_source.read(placeOf(next), count, error) < 0)
-            return false;
-        next += count;
+        // Fewer than asked for come before a place that can't be read.
+        const qint64 read = m_source.read(placeOf(next), count, error);
+        if (read <= 0)
+            return read == 0 && fail(error, Error::cocoa(CocoaError::FileReadUnknown));
+        next += read;
     }
     m_recent = stretch.sound = sound;
     m_recentStart = stretch.soundStart;
