@@ -8,6 +8,8 @@
 #include <map>
 
 std::optional<WaveCopies> WaveCopies::find(const AudioAsset &asset, const AudioFileSettings &settings) {
+    if (settings.type != AudioFileSettings::Type::Wav)
+        return {};
     struct File {
         RiffFile riff;
         std::shared_ptr<DiskFile> file = std::make_shared<DiskFile>();
