@@ -18,7 +18,10 @@ bool AacFile::open(
         return false;
     m_track = track;
     // The sound of an interrupted recording doesn't tell its rate, so it stands in the header until the end.
-    const quint32 minorVersion = isGrowing() ? quint32(track.format.sampleRate) : UsualMinorVersion;
+    // With more than two channels, so does how they are arranged.
+    const quint32 arrangement = track.format.channels > 2 ? quint8(track.configuration[1]) >> 3 & 15 : 0;
+    const quint32 minorVersion =
+        isGrowing() ? arrangement << 24 | quint32(track.format.sampleRate) : UsualMinorVersion;
     // Without a size, the sound goes up to the file's end.
     const QByteArray header = BigEndianWriter()
                                   .u32(28)

@@ -25,6 +25,8 @@ struct M4AFile {
     std::vector<AtomPlace> laterMdats;
     /// What the sound was recorded with, as the caller knows it, or 0.
     quint32 expectedSampleRate = 0;
+    /// How more than two channels are arranged, as far as the recorder has noted it, or 0.
+    quint16 expectedChannels = 0;
     /// The recorder was ended before it could close the file.
     bool isUnfinished = false;
     /// How long its sound plays, in seconds, once the movie is repaired; 0 when that can't be told.

@@ -96,9 +96,11 @@ static bool repairRootAtoms(M4AFile &file, const RepairProgress &progress) {
     file.ftypSize = qFromBigEndian<quint32>(start);
     if (file.ftypSize < 16 || file.ftypSize > end)
         return false;
-    // The recorder notes the rate here until it's done.
-    if (const quint32 noted = qFromBigEndian<quint32>(start + 12); sampleRateIndexOf(noted) != 15) {
-        file.expectedSampleRate = noted;
+    // The recorder notes the rate here until it's done, and how more than two channels are arranged.
+    const quint32 noted = qFromBigEndian<quint32>(start + 12), rate = noted & 0xffffff;
+    if (sampleRateIndexOf(rate) != 15 && noted >> 24 <= 7) {
+        file.expectedSampleRate = rate;
+        file.expectedChannels = quint16(noted >> 24);
         file.isUnfinished = true;
     }
 

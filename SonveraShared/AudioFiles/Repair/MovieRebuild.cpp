@@ -291,7 +291,8 @@ bool repairMovie(M4AFile &file, SalvagedParts parts, const RepairProgress &progr
 
     const SoundProperties known[] = {
         sound ? SoundProperties{sound->sampleRate, sound->channels} : SoundProperties(),
-        {file.expectedSampleRate}, {findDescribedSampleRate(file, progress.part(0.2, 0.25))}};
+        {file.expectedSampleRate, file.expectedChannels},
+        {findDescribedSampleRate(file, progress.part(0.2, 0.25))}};
     SoundProperties properties;
     std::vector<MediaDescription> rebuilt;
     if (!findSoundProperties(file, known, &properties, progress.part(0.25, 0.75)) ||

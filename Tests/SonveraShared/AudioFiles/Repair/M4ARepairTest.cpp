@@ -255,6 +255,22 @@ TEST_F(M4ARepairTest, FinishesRecordingsThatWereInterrupted) {
     }
 }
 
+TEST_F(M4ARepairTest, FinishesAnInterruptedRecordingOfManyChannels) {
+    for (const int channels : {4, 6}) {
+        const AudioFileSettings settings{.format = {48000, channels}};
+        const auto writer =
+            AudioFileWriter::create(path("memo.m4a"), settings, AudioFileWriter::Placement::AtOnce);
+        ASSERT_TRUE(writer);
+        ASSERT_TRUE(writer->write(tone(settings.format, 5, 440).samples(), 5 * 48000));
+        write("damaged.m4a", contents("memo.m4a"));
+        EXPECT_TRUE(M4ARepair(path("damaged.m4a"), {}, 0));
+        const auto reader = AudioFileReader::open(path("damaged.m4a"));
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->format(), settings.format);
+        EXPECT_NEAR(double(reader->length()), 5 * 48000, 4096);
+    }
+}
+
 TEST_F(M4ARepairTest, TakesTheSampleRateFromWhatIsLeftOfTheMovie) {
     makeRecording(path("memo.m4a"), 48000, 1, 2);
     QByteArray file = contents("memo.m4a");
