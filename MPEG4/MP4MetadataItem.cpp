@@ -292,12 +292,12 @@ QString metadataTextOf(Date date) {
 
 std::optional<Date> dateOfMetadataText(const QString &text) {
     // Some files carry an offset behind the "Z".
-    qsizetype end = text.indexOf(u'Z');
+    constexpr qsizetype end = 19;
+    // Read as a local time, one that summer time skips wouldn't exist.
     QDateTime dateTime =
-        QDateTime::fromString(text.first(end < 0 ? text.size() : end), u"yyyy-MM-dd'T'HH:mm:ss");
-    if (end < 0 || !dateTime.isValid())
+        text.indexOf(u'Z') == end ? QDateTime::fromString(text.first(end + 1), Qt::ISODate) : QDateTime();
+    if (!dateTime.isValid())
         return {};
-    dateTime.setTimeSpec(Qt::UTC);
     QString offset = text.sliced(end + 1);
     if (!offset.isEmpty()) {
         QDateTime zoned = QDateTime::fromString("2001-01-01T00:00:00" + offset, Qt::ISODate);
