@@ -74,6 +74,8 @@ bool hasFragments(const DiskFile &file) {
 struct Listing {
     std::vector<PacketTable::Entry> entries;
     qint64 start = 0, end = 0;
+    /// Some containers don't tell how long the last packet is.
+    bool isLastOpen = false;
 };
 
 /// Samples at the start or the end of a packet that the container says are no part of the sound.
@@ -88,9 +90,29 @@ Listing listed(AVStream *stream, const AVPacket &packet, AVRational sample) {
     Listing listing;
     const int count = avformat_index_get_entries_count(stream);
     listing.entries.reserve(size_t(count));
+    const auto at = [&](int index) -> const AVIndexEntry & {
+        return *avformat_index_get_entry(stream, index);
+    };
+    const auto isUnheard = [&](int index) { return bool(at(index).flags & AVINDEX_DISCARD_FRAME); };
+    const auto add = [&](int index, int64_t time) {
+        listing.entries.push_back({at(index).pos, at(index).size, time});
+    };
+    int lastHeard = count - 1;
+    while (lastHeard > 0 && isUnheard(lastHeard))
+        --lastHeard;
+    bool isHeard = false;
     for (int index = 0; index < count; ++index) {
-        const AVIndexEntry &entry = *avformat_index_get_entry(stream, index);
-        listing.entries.push_back({entry.pos, entry.size, entry.timestamp});
+        // Where the file's list of edits leaves something out, the packets before the next stretch only
+        // prepare the decoder for it.
+        if (isHeard && index < lastHeard && isUnheard(index)) {
+            int next = index;
+            while (isUnheard(next))
+                ++next;
+            for (index = std::max(index, next - prerollOf(stream->codecpar->codec_id)); index < next; ++index)
+                add(index, at(next).timestamp);
+        }
+        add(index, at(index).timestamp);
+        isHeard |= !isUnheard(index);
     }
     if (!count)
         return listing;
@@ -114,6 +136,7 @@ int scan(
                 listing.start = time + skip(false);
             listing.entries.push_back({packet->pos, packet->size, time});
             listing.end = time + packet->duration - skip(true);
+            listing.isLastOpen = packet->duration <= 0;
         }
         av_packet_unref(packet);
     }
@@ -245,6 +268,15 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     for (Entry &entry : m_entries)
         entry.firstFrame = av_rescale_q(entry.firstFrame - listing.start, stream->time_base, frame);
     m_length = std::max<qint64>(av_rescale_q(listing.end - listing.start, stream->time_base, frame), 0);
+    if (listing.isLastOpen) {
+        PacketDecoder decoder;
+        std::vector<float> samples;
+        const Packet last = read(file, count() - 1, error);
+        if (!last || !decoder.open(*m_codec, file.path(), error))
+            return false;
+        decoder.decode(last.get(), samples);
+        m_length += qint64(samples.size()) / std::max(decoder.format().channels, 1);
+    }
     // Whatever the header claims, the sound ends with its last packet, and none lasts for hours.
     if (const size_t count = m_entries.size(); count > 1 && !bits) {
         constexpr qint64 LongestPacket = 1 << 16;

@@ -1,4 +1,6 @@
 #include "Platform/Audio/AudioFileReader.h"
+#include "MPEG4/Document.h"
+#include "MPEG4/Track.h"
 #include "Tests/Support/Mutations.h"
 #include "Tests/Support/Sounds.h"
 
@@ -29,6 +31,11 @@ const Kind kinds[] = {
         2048, TwoRates},
     {"AACStream", u"aac"_s, {u"-c:a"_s, u"aac"_s, u"-aac_pns"_s, u"0"_s}, 2048, TwoRates},
     {"Lossless", u"m4a"_s, {u"-c:a"_s, u"alac"_s}, 0, TwoRates},
+    {"LosslessCAF", u"caf"_s, {u"-c:a"_s, u"alac"_s}, 0, TwoRates},
+    {"LosslessFragments", u"mp4"_s,
+        {u"-c:a"_s, u"alac"_s, u"-movflags"_s, u"frag_keyframe+empty_moov"_s, u"-frag_duration"_s,
+            u"300000"_s},
+        0, TwoRates},
     {"MP3", u"mp3"_s, {u"-b:a"_s, u"64k"_s}, 30, AllRates},
     {"MP3OfTheLowestRate", u"mp3"_s, {u"-b:a"_s, u"8k"_s}, 30, TwoRates},
     {"MP3OfVariableRate", u"mp3"_s, {u"-q:a"_s, u"5"_s}, 30, TwoRates},
@@ -125,6 +132,39 @@ TEST(DamagedFile, IsReadOrRefused) {
         if (extension == u"caf")
             read(bytes.replace(bytes.indexOf("desc") + 36, 1, "\x76"));
     }
+}
+
+TEST(AudioFileReaderTest, PlaysTheStretchesThatAFileNames) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("cut.m4a");
+    const AudioFormat format{44100, 1};
+    AudioBuffer sound(format);
+    for (const double frequency : {440, 880, 1760}) {
+        const AudioBuffer more = tone(format, 2, frequency);
+        const qint64 old = sound.frames();
+        sound.resize(old + more.frames());
+        std::copy_n(more.samples(), more.frames(), sound.samples(old));
+    }
+    saveSound(path, sound);
+    Mpeg4Document document;
+    ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+    Box &track = *tracksOf(document.movie()).front();
+    const quint64 second = movieTimescale(document.movie());
+    const qint64 priming = editsOf(track).front().mediaStart;
+    setEdits(track, {{second * 2, priming + 4 * 44100}, {second * 2, priming}});
+    setTrackDuration(track, second * 4);
+    ASSERT_TRUE(document.commit());
+
+    const auto reader = AudioFileReader::open(path);
+    ASSERT_TRUE(reader);
+    const AudioBuffer heard = readAll(*reader);
+    EXPECT_NEAR(double(heard.frames()), 4 * 44100, 1024);
+    const struct { double frequency, from; } parts[] = {{1760, 0}, {440, 2}};
+    for (const auto &[frequency, from] : parts)
+        for (const double other : {440, 880, 1760})
+            EXPECT_NEAR(strength(heard, other, qint64((from + 0.1) * 44100), qint64(1.8 * 44100)),
+                other == frequency ? 0.5 : 0, 0.05)
+                << from << other;
 }
 
 TEST(AudioFileReaderTest, ReadsAChangedFileAnewWhileWhatItWasIsKept) {
