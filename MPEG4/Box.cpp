@@ -44,7 +44,8 @@ qsizetype prefixSize(BoxType type, BoxType parent, QByteArrayView content) {
     }
 }
 
-Box parseContent(const BoxHeader &header, QByteArrayView content, BoxType parent, int level) {
+/// `room` is how many boxes there may still be; the rest of the content stays one piece.
+Box parseContent(const BoxHeader &header, QByteArrayView content, BoxType parent, int level, size_t &room) {
     Box box;
     box.type = header.type;
     box.hasWideSize = header.headerSize == 16;
@@ -57,10 +58,11 @@ Box parseContent(const BoxHeader &header, QByteArrayView content, BoxType parent
     while (position < content.size()) {
         auto rest = content.sliced(position);
         auto child = parseBoxHeader(rest.first(std::min<qsizetype>(rest.size(), 16)), 0, rest.size());
-        if (!child || child->isOpenEnded)
+        if (!child || child->isOpenEnded || room == 0)
             break;
+        --room;
         auto inside = rest.sliced(child->headerSize, static_cast<qsizetype>(child->contentSize()));
-        box.children.push_back(parseContent(*child, inside, header.type, level + 1));
+        box.children.push_back(parseContent(*child, inside, header.type, level + 1, room));
         position += static_cast<qsizetype>(child->size);
     }
     box.tail = content.sliced(position).toByteArray();
@@ -86,7 +88,8 @@ std::optional<Box> Box::parse(QByteArrayView bytes) {
     auto header = parseBoxHeader(bytes.first(std::min<qsizetype>(bytes.size(), 16)), 0, bytes.size());
     if (!header || header->size != static_cast<quint64>(bytes.size()))
         return {};
-    return parseContent(*header, bytes.sliced(header->headerSize), 0, 0);
+    size_t room = mostBoxes;
+    return parseContent(*header, bytes.sliced(header->headerSize), 0, 0, room);
 }
 
 quint64 Box::size() const {

@@ -23,21 +23,20 @@ std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, qu
     return header;
 }
 
-std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, quint64 end) {
-    if (offset >= end)
+std::optional<std::vector<BoxHeader>> readBoxHeaders(
+    const DiskFile &file, Error *error, quint64 offset, quint64 end) {
+    const auto size = file.size(error);
+    if (!size)
         return {};
-    char bytes[16];
-    size_t size = std::min<quint64>(sizeof(bytes), end - offset);
-    if (!file.readAt(offset, bytes, size))
-        return {};
-    return parseBoxHeader(QByteArrayView(bytes, static_cast<qsizetype>(size)), offset, end);
-}
-
-std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset, quint64 end) {
     std::vector<BoxHeader> headers;
-    end = std::min(end, file.size());
-    while (headers.size() < mostBoxes) {
-        auto header = readBoxHeader(file, offset, end);
+    end = std::min(end, *size);
+    while (headers.size() < mostBoxes && offset < end) {
+        char bytes[16];
+        const size_t length = std::min<quint64>(sizeof(bytes), end - offset);
+        if (!file.readAt(offset, bytes, length, error))
+            return {};
+        const auto header =
+            parseBoxHeader(QByteArrayView(bytes, static_cast<qsizetype>(length)), offset, end);
         // Zeros are the space that a crash left, not a box.
         if (!header || (header->type == 0 && header->isOpenEnded))
             break;

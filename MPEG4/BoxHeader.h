@@ -8,6 +8,7 @@
 #include <vector>
 
 class DiskFile;
+class Error;
 
 /// As fourCharCode() makes it.
 using BoxType = quint32;
@@ -31,10 +32,11 @@ struct BoxHeader {
 /// The header at `offset`, of which `bytes` are the first 16 bytes or all that there are. Nothing unless the
 /// whole box fits before `end`.
 std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, quint64 end);
-std::optional<BoxHeader> readBoxHeader(const DiskFile &file, quint64 offset, quint64 end);
 
 /// A sound file has a handful of boxes; a damaged one must not take all memory.
 constexpr size_t mostBoxes = 100'000;
 /// The boxes of a file that follow each other from `offset`, up to `end` or the first place that holds none.
-/// No more than the most.
-std::vector<BoxHeader> readBoxHeaders(const DiskFile &file, quint64 offset = 0, quint64 end = UINT64_MAX);
+/// No more than the most. Nothing when one can't be read, so that nobody takes the file for shorter than it
+/// is.
+std::optional<std::vector<BoxHeader>> readBoxHeaders(
+    const DiskFile &file, Error *error, quint64 offset = 0, quint64 end = UINT64_MAX);

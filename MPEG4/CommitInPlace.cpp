@@ -54,17 +54,18 @@ bool Mpeg4Document::setType(quint64 boxOffset, BoxType type, Error *error) {
 /// box, as in a file that was cut off.
 bool Mpeg4Document::finishEnd(bool *isPossible, Error *error) {
     *isPossible = false;
-    auto boxes = readBoxHeaders(m_file);
-    if (boxes.empty())
-        return true;
-    const BoxHeader &last = boxes.back();
+    const auto size = m_file.size(error);
+    const auto boxes = size ? readBoxHeaders(m_file, error) : std::nullopt;
+    if (!boxes || boxes->empty())
+        return boxes.has_value();
+    const BoxHeader &last = boxes->back();
     if (last.isOpenEnded) {
         if (last.size > UINT32_MAX)
             return true;
         *isPossible = true;
         return m_file.writeAt(last.offset, sizeField(last.size), error);
     }
-    if (last.end() < m_file.size()) {
+    if (last.end() < *size) {
         auto used = usedMedia();
         if (!used || overlaps(*used, last.end(), UINT64_MAX))
             return true;
@@ -78,16 +79,19 @@ bool Mpeg4Document::finishEnd(bool *isPossible, Error *error) {
 /// Adds a box at the end of a file that finishEnd() has prepared; media go into the media box that stands
 /// there.
 bool Mpeg4Document::append(BoxType type, const std::vector<QByteArray> &parts, quint64 *place, Error *error) {
-    quint64 end = m_file.size();
+    const auto oldSize = m_file.size(error);
+    const auto boxes = oldSize ? readBoxHeaders(m_file, error) : std::nullopt;
+    if (!boxes)
+        return false;
+    const quint64 end = *oldSize;
     quint64 size = 0;
     for (const QByteArray &part : parts)
         size += static_cast<quint64>(part.size());
     quint64 boxOffset = end, boxSize = size + 8;
-    auto boxes = readBoxHeaders(m_file);
-    if (type == fourCharCode("mdat") && !boxes.empty() && boxes.back().type == type &&
-        boxes.back().headerSize == 8 && boxes.back().size + size <= UINT32_MAX) {
-        boxOffset = boxes.back().offset;
-        boxSize = boxes.back().size + size;
+    if (type == fourCharCode("mdat") && !boxes->empty() && boxes->back().type == type &&
+        boxes->back().headerSize == 8 && boxes->back().size + size <= UINT32_MAX) {
+        boxOffset = boxes->back().offset;
+        boxSize = boxes->back().size + size;
     }
     if (boxSize > UINT32_MAX)
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path()));
@@ -132,13 +136,17 @@ bool Mpeg4Document::flushMedia(Error *error) {
     m_added.push_back(all);
     // What comes next may lie elsewhere, so no chunk may reach across.
     ++m_addedEnd;
+    m_file.noteOwnChanges();
     return true;
 }
 
 /// A free box that takes a movie of `size` bytes, or nothing. Neighbours are joined where that helps.
 std::optional<BoxHeader> Mpeg4Document::findRoom(quint64 size, Error *error) {
     std::vector<BoxHeader> rooms;
-    auto boxes = readBoxHeaders(m_file);
+    const auto read = readBoxHeaders(m_file, error);
+    if (!read)
+        return {};
+    const std::vector<BoxHeader> &boxes = *read;
     for (size_t i = 0; i < boxes.size(); ++i) {
         if (!isFree(boxes[i]))
             continue;
@@ -195,10 +203,12 @@ void Mpeg4Document::layOut(Box &movie) {
 /// Replaces the user data alone, where the movie has a place for it.
 bool Mpeg4Document::commitUserData(const Box &userData, bool *isDone, Error *error) {
     *isDone = false;
-    auto movie = movieHeader();
-    if (!movie)
-        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path()));
-    auto boxes = readBoxHeaders(m_file, movie->contentOffset(), movie->end());
+    const auto movie = movieHeader(error);
+    const auto read =
+        movie ? readBoxHeaders(m_file, error, movie->contentOffset(), movie->end()) : std::nullopt;
+    if (!read)
+        return false;
+    const std::vector<BoxHeader> &boxes = *read;
     auto isUserData = [](const BoxHeader &box) { return box.type == fourCharCode("udta"); };
     auto seen = std::find_if(boxes.begin(), boxes.end(), isUserData);
     if (std::count_if(boxes.begin(), boxes.end(), isUserData) != 1 || seen == boxes.begin())
@@ -232,6 +242,7 @@ bool Mpeg4Document::commitUserData(const Box &userData, bool *isDone, Error *err
     pad(written, room - written.size());
     *isDone = m_file.writeAt(place, written.toBytes() + behind, error) && m_file.sync(error) &&
               m_file.writeAt(cover.offset, sizeField(coverSize), error) && m_file.sync(error);
+    m_file.noteOwnChanges();
     return *isDone;
 }
 
@@ -258,6 +269,8 @@ bool Mpeg4Document::placeMovie(Box &movie, quint64 *offset, Error *error) {
 }
 
 bool Mpeg4Document::commit(Error *error) {
+    if (!wasRead(error))
+        return false;
     if (!m_movie && m_added.empty()) {
         bool isDone = !m_userData;
         if (!isDone && !commitUserData(*m_userData, &isDone, error))
@@ -273,13 +286,16 @@ bool Mpeg4Document::commit(Error *error) {
     if (!m_isFragmented && !finishEnd(&isPossible, error))
         return false;
     if (!isPossible)
-        return rewrite(true, error);
+        return commitRewritten(error);
     if (!flushMedia(error))
         return false;
 
     // What a crash has left behind the movie that counts.
     std::optional<BoxHeader> old;
-    for (const BoxHeader &header : readBoxHeaders(m_file)) {
+    const auto boxes = readBoxHeaders(m_file, error);
+    if (!boxes)
+        return false;
+    for (const BoxHeader &header : *boxes) {
         if (header.type != fourCharCode("moov"))
             continue;
         if (!old)
@@ -307,5 +323,6 @@ bool Mpeg4Document::commit(Error *error) {
         return false;
     m_movie = std::move(movie);
     m_added.clear();
+    m_file.noteOwnChanges();
     return true;
 }

@@ -39,9 +39,13 @@ std::vector<MediaExtent> Mpeg4Document::inPlayingOrder(const std::vector<MediaEx
 }
 
 bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) const {
-    quint64 oldSize = m_file.size();
+    const auto size = m_file.size(error);
+    const auto read = size ? readBoxHeaders(m_file, error) : std::nullopt;
+    if (!read)
+        return false;
+    const quint64 oldSize = *size;
+    const std::vector<BoxHeader> &boxes = *read;
     std::vector<BoxHeader> before, behind, media;
-    auto boxes = readBoxHeaders(m_file);
     for (const BoxHeader &header : boxes) {
         if (header.type == fourCharCode("mdat"))
             media.push_back(header);
@@ -140,10 +144,6 @@ bool Mpeg4Document::writeAnew(const QString &path, Box &movie, Error *error) con
 }
 
 bool Mpeg4Document::commitRewritten(Error *error) {
-    return rewrite(false, error);
-}
-
-bool Mpeg4Document::rewrite(bool replacesChanged, Error *error) {
     if (!canBeChanged(error))
         return false;
     auto &files = FileManager::defaultManager();
@@ -154,12 +154,8 @@ bool Mpeg4Document::rewrite(bool replacesChanged, Error *error) {
         return false;
     Box movie = *m_movie;
     layOut(movie);
-    // Flushed media are a change of its own.
-    replacesChanged = replacesChanged || std::any_of(m_added.begin(), m_added.end(),
-                                             [](const AddedMedia &added) { return added.bytes.isNull(); });
     const auto mayReplace = [&] {
-        return replacesChanged || !m_file.hasChangedSinceLocked() ||
-               fail(error, Error::cocoa(CocoaError::FileLocking, target));
+        return !m_file.hasChangedSinceLocked() || fail(error, Error::cocoa(CocoaError::FileLocking, target));
     };
     if (!writeAnew(temporary, movie, error) || !mayReplace() ||
         !files.replaceItem(target, temporary, error)) {

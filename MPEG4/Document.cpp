@@ -9,6 +9,14 @@ namespace {
 // Offsets of added media start far behind the end of any file.
 constexpr quint64 firstAddedOffset = quint64(1) << 62;
 constexpr quint64 largestMovie = quint64(1) << 29;
+
+/// A few bytes may claim millions of samples, but each has at least one.
+bool isPlausible(const Box &movie, std::optional<quint64> fileSize) {
+    quint64 count = 0;
+    for (const Box *track : tracksOf(movie))
+        count += sampleTableOf(*track) ? sampleCount(*sampleTableOf(*track)) : 0;
+    return fileSize && count <= *fileSize;
+}
 } // namespace
 
 bool Mpeg4Document::create(const QString &path, Error *error) {
@@ -46,14 +54,15 @@ bool Mpeg4Document::open(const QString &path, DiskFile::Mode mode, Error *error)
     if (mode == DiskFile::Mode::Reading ? !m_file.open(path, mode, error)
                                         : !m_file.openLocked(path, mode, error))
         return false;
-    if (movieHeader())
+    if (movieHeader(error))
         return true;
     close();
-    return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
+    return false;
 }
 
 void Mpeg4Document::close() {
     m_file.close();
+    m_readFailure = {};
     m_movie.reset();
     m_isFragmented = false;
     m_userData.reset();
@@ -61,32 +70,43 @@ void Mpeg4Document::close() {
     m_addedEnd = firstAddedOffset;
 }
 
-std::optional<BoxHeader> Mpeg4Document::movieHeader() const {
+std::optional<BoxHeader> Mpeg4Document::movieHeader(Error *error) const {
+    const Error damage = Error::cocoa(CocoaError::FileReadCorruptFile, path());
+    Error problem;
     // While another puts a new movie in front of the old one, who reads may come too late for both.
     for (int attempt = 0; attempt < 3; ++attempt) {
-        for (const BoxHeader &header : readBoxHeaders(m_file)) {
+        problem = damage;
+        const auto boxes = readBoxHeaders(m_file, &problem);
+        for (const BoxHeader &header : boxes.value_or(std::vector<BoxHeader>())) {
+            if (header.type == fourCharCode("moov") && header.size <= largestMovie)
+                return header;
             if (header.type == fourCharCode("moov"))
-                return header.size <= largestMovie ? std::optional(header) : std::nullopt;
+                break;
         }
     }
+    fail(error, problem);
     return {};
 }
 
 Box &Mpeg4Document::movie() {
     if (!m_movie) {
+        Error problem;
         for (int attempt = 0; attempt < 3 && !m_movie; ++attempt) {
-            auto header = movieHeader();
-            m_movie = Box::parse(header ? m_file.readAt(header->offset, header->size) : QByteArray());
+            problem = Error::cocoa(CocoaError::FileReadCorruptFile, path());
+            auto header = movieHeader(&problem);
+            m_movie =
+                Box::parse(header ? m_file.readAt(header->offset, header->size, &problem) : QByteArray());
             // Another may have taken its place meanwhile.
-            if (m_movie && m_movie->type != fourCharCode("moov"))
+            if (m_movie && (m_movie->type != fourCharCode("moov") || !isPlausible(*m_movie, m_file.size())))
                 m_movie.reset();
         }
         if (!m_movie) {
             // Nothing may be written from what couldn't be read.
+            m_readFailure = problem;
             m_file.close();
             m_movie = Box{.type = fourCharCode("moov")};
         }
-        m_isFragmented = m_movie->find("mvex") && joinFragments(*m_movie, m_file);
+        m_isFragmented = m_movie->find("mvex") && joinFragments(*m_movie, m_file, &m_readFailure);
         if (m_userData)
             setUserData(*std::exchange(m_userData, {}));
     }
@@ -101,19 +121,21 @@ Box Mpeg4Document::userData() const {
         const Box *box = m_movie->find("udta");
         return box ? *box : none;
     }
-    auto place = movieHeader();
-    if (!place)
-        return none;
-    for (const BoxHeader &header : readBoxHeaders(m_file, place->contentOffset(), place->end())) {
-        if (header.type != fourCharCode("udta"))
-            continue;
-        if (auto box = Box::parse(m_file.readAt(header.offset, header.size)))
+    Error problem;
+    const auto place = movieHeader(&problem);
+    const auto boxes =
+        place ? readBoxHeaders(m_file, &problem, place->contentOffset(), place->end()) : std::nullopt;
+    if (boxes) {
+        const auto header = std::find_if(boxes->begin(), boxes->end(),
+            [](const BoxHeader &box) { return box.type == fourCharCode("udta"); });
+        if (header == boxes->end())
+            return none;
+        if (auto box = Box::parse(m_file.readAt(header->offset, header->size)))
             return *box;
-        // What can't be read isn't nothing: no one may save without it.
-        const Box *box = movie().find("udta");
-        return box ? *box : none;
     }
-    return none;
+    // What can't be read isn't nothing: no one may save without it.
+    const Box *box = movie().find("udta");
+    return box ? *box : none;
 }
 
 void Mpeg4Document::setUserData(const Box &userData) {
@@ -130,6 +152,11 @@ quint64 Mpeg4Document::addMedia(const QByteArray &bytes) {
     return m_added.back().offset;
 }
 
+quint64 Mpeg4Document::roomForMedia() const {
+    const auto size = m_file.size();
+    return size ? *size + (m_addedEnd - firstAddedOffset) : 0;
+}
+
 const Mpeg4Document::AddedMedia *Mpeg4Document::addedAt(quint64 offset) const {
     auto next = std::upper_bound(m_added.begin(), m_added.end(), offset,
         [](quint64 offset, const AddedMedia &added) { return offset < added.offset; });
@@ -137,25 +164,38 @@ const Mpeg4Document::AddedMedia *Mpeg4Document::addedAt(quint64 offset) const {
 }
 
 QByteArray Mpeg4Document::readMedia(quint64 offset, quint64 size) const {
+    const auto read = [&](quint64 place) {
+        Error problem;
+        const QByteArray bytes = m_file.readAt(place, size, &problem);
+        // A file that was cut off has less than it lists, which is no failure.
+        if (problem && !problem.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
+            m_readFailure = problem;
+        return bytes;
+    };
     if (offset < firstAddedOffset)
-        return m_file.readAt(offset, size);
+        return read(offset);
     const AddedMedia *added = addedAt(offset);
     if (!added || offset - added->offset > added->size || size > added->size - (offset - added->offset))
         return {};
     quint64 start = offset - added->offset;
     if (added->bytes.isNull())
-        return m_file.readAt(added->place + start, size);
+        return read(added->place + start);
     return added->bytes.sliced(static_cast<qsizetype>(start), static_cast<qsizetype>(size));
 }
 
 bool Mpeg4Document::canBeChanged(Error *error) const {
     // Reading the movie may fail.
     const bool hasFragments = movie().find("mvex");
+    if (!wasRead(error))
+        return false;
     if (!isOpen())
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path()));
+    const auto boxes = readBoxHeaders(m_file, error);
+    if (!boxes)
+        return false;
     // Fragments that couldn't be joined find their samples by their place behind the movie. Behind too
     // many boxes, nobody would find a new movie.
-    if (hasFragments || (!m_isFragmented && readBoxHeaders(m_file).size() >= mostBoxes / 2))
+    if (hasFragments || (!m_isFragmented && boxes->size() >= mostBoxes / 2))
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path()));
     return true;
 }

@@ -23,6 +23,13 @@ public:
     bool open(const QString &path, DiskFile::Mode mode, Error *error = nullptr);
     void close();
     bool isOpen() const { return m_file.isOpen(); }
+    /// Why something that the file holds couldn't be read since it was opened. What was answered instead says
+    /// nothing about the file, and no commit writes it.
+    const Error &readFailure() const { return m_readFailure; }
+    /// The same for what makes no sense, such as more texts than the file has room for.
+    void refuse() const { m_readFailure = Error::cocoa(CocoaError::FileReadCorruptFile, path()); }
+    /// How many bytes all samples may have together; 0 when that can't be told.
+    quint64 roomForMedia() const;
     const QString &path() const { return m_file.path(); }
 
     /// Whether the file still comes in fragments; reads the movie.
@@ -46,12 +53,15 @@ public:
     /// on.
     bool flushMedia(Error *error = nullptr);
 
-    /// Puts the movie into the file without moving a sample. Rewrites the file where that is the only way.
+    /// Puts the movie into the file without moving a sample. Rewrites the file where that is the only way, as
+    /// commitRewritten() does.
     bool commit(Error *error = nullptr);
     /// Writes the file anew beside the old one, the movie first and without media that no track uses, and
     /// puts it in the old one's place. Fails with a locking error when other programs have changed that one
     /// since it was opened.
     bool commitRewritten(Error *error = nullptr);
+    /// Whether that would fail so.
+    bool hasChangedElsewhere() const { return m_file.hasChangedSinceLocked(); }
 
 private:
     struct AddedMedia {
@@ -62,8 +72,9 @@ private:
         quint64 place = 0;
     };
 
+    bool wasRead(Error *error) const { return !m_readFailure || fail(error, m_readFailure); }
     bool canBeChanged(Error *error) const;
-    std::optional<BoxHeader> movieHeader() const;
+    std::optional<BoxHeader> movieHeader(Error *error) const;
     bool commitUserData(const Box &userData, bool *isDone, Error *error);
     const AddedMedia *addedAt(quint64 offset) const;
     /// Where a track's media lie in the file, in the order of the track. Nothing when it doesn't tell.
@@ -82,9 +93,9 @@ private:
     bool setType(quint64 boxOffset, BoxType type, Error *error);
 
     bool writeAnew(const QString &path, Box &movie, Error *error) const;
-    bool rewrite(bool replacesChanged, Error *error);
 
     DiskFile m_file;
+    mutable Error m_readFailure;
     std::optional<Box> m_movie;
     /// The movie has the samples of fragments, which the file still needs.
     bool m_isFragmented = false;

@@ -9,7 +9,7 @@
 
 namespace {
 constexpr quint64 largestFragment = 1 << 26;
-constexpr size_t mostSamples = 1 << 24;
+constexpr quint64 mostSamples = 1 << 24;
 constexpr quint32 notSync = 0x10000;
 
 enum HeaderFlag { BaseOffset = 1, Description = 2, DefaultDuration = 8, DefaultSize = 16, DefaultFlags = 32 };
@@ -34,8 +34,9 @@ struct JoinedTrack {
     quint64 end = 0;
 };
 
-/// Adds the samples of a run and moves `offset` behind them.
-bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &offset, quint64 fileSize,
+/// Adds the samples of a run and moves `offset` behind them. `room` is how many more all tracks together may
+/// have: a few bytes may claim millions, but each sample has at least one.
+bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &offset, quint64 &room,
     JoinedTrack &track) {
     BigEndianReader reader(run.content);
     const quint32 flags = reader.u32();
@@ -43,11 +44,9 @@ bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &off
     if (flags & DataOffset)
         offset = base + quint64(qint64(qint32(reader.u32())));
     const quint32 firstFlags = flags & FirstFlags ? reader.u32() : defaults.flags;
-    if (!reader.ok() || count > mostSamples - std::min(track.samples.size(), mostSamples))
+    if (!reader.ok() || count > room)
         return false;
-    // A few bytes may claim millions.
-    if (!(flags & Size) && quint64(count) * std::max(defaults.size, 1U) > fileSize)
-        return false;
+    room -= count;
     for (quint32 i = 0; i < count && reader.ok(); ++i) {
         Mpeg4Sample sample{.offset = offset, .description = defaults.description};
         sample.duration = flags & Duration ? reader.u32() : defaults.duration;
@@ -63,7 +62,7 @@ bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &off
 }
 
 /// `implicitBase` is where a part's samples lie that doesn't tell.
-bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase, quint64 fileSize,
+bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase, quint64 &room,
     std::map<quint32, JoinedTrack> &tracks) {
     const Box *header = fragment.find("tfhd");
     BigEndianReader reader(header ? QByteArrayView(header->content) : QByteArrayView());
@@ -94,8 +93,7 @@ bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase,
     quint64 offset = base;
     const bool isAdded =
         std::all_of(fragment.children.begin(), fragment.children.end(), [&](const Box &child) {
-            return child.type != fourCharCode("trun") ||
-                   addRun(child, defaults, base, offset, fileSize, track);
+            return child.type != fourCharCode("trun") || addRun(child, defaults, base, offset, room, track);
         });
     implicitBase = offset;
     return reader.ok() && isAdded;
@@ -107,13 +105,21 @@ bool isOfFragments(BoxType type) {
            type == fourCharCode("ssix") || type == fourCharCode("styp");
 }
 
-bool joinFragments(Box &movie, const DiskFile &file) {
+bool joinFragments(Box &movie, const DiskFile &file, Error *error) {
+    const auto size = file.size(error);
+    const auto boxes = size ? readBoxHeaders(file, error) : std::nullopt;
+    // More than can be read would be lost.
+    if (!boxes || boxes->size() >= mostBoxes)
+        return false;
+    const quint64 fileSize = *size;
+    quint64 room = std::min(mostSamples, fileSize);
     Box joined = movie;
     std::map<quint32, JoinedTrack> tracks;
     for (Box *track : tracksOf(joined)) {
         auto samples = sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
-        if (!samples || !isSelfContained(*track))
+        if (!samples || !isSelfContained(*track) || samples->size() > room)
             return false;
+        room -= samples->size();
         JoinedTrack &added = tracks[trackIDOf(*track)];
         added = {.track = track, .samples = std::move(*samples)};
         for (const Mpeg4Sample &sample : added.samples)
@@ -125,22 +131,17 @@ bool joinFragments(Box &movie, const DiskFile &file) {
             track->second.defaults = {child.u32At(8), child.u32At(12), child.u32At(16), child.u32At(20)};
     }
 
-    const auto boxes = readBoxHeaders(file);
-    const auto next = boxes.empty() ? std::nullopt : readBoxHeader(file, boxes.back().end(), file.size());
-    // More than can be read would be lost.
-    if (next && next->type != 0)
-        return false;
-    for (const BoxHeader &header : boxes) {
+    for (const BoxHeader &header : *boxes) {
         if (header.type != fourCharCode("moof"))
             continue;
         const auto fragment = header.size <= largestFragment
-                                  ? Box::parse(file.readAt(header.offset, header.size))
+                                  ? Box::parse(file.readAt(header.offset, header.size, error))
                                   : std::nullopt;
         quint64 implicitBase = header.offset;
         if (!fragment ||
             !std::all_of(fragment->children.begin(), fragment->children.end(), [&](const Box &child) {
                 return child.type != fourCharCode("traf") ||
-                       addTrackFragment(child, header.offset, implicitBase, file.size(), tracks);
+                       addTrackFragment(child, header.offset, implicitBase, room, tracks);
             }))
             return false;
     }
@@ -148,8 +149,7 @@ bool joinFragments(Box &movie, const DiskFile &file) {
     joined.removeChildren(fourCharCode("mvex"));
     for (auto &[trackID, added] : tracks) {
         // A file that was cut off names more than it has.
-        while (
-            !added.samples.empty() && added.samples.back().offset + added.samples.back().size > file.size())
+        while (!added.samples.empty() && added.samples.back().offset + added.samples.back().size > fileSize)
             added.samples.pop_back();
         auto edits = editsOf(*added.track);
         setTrackSamples(joined, *added.track, added.samples);

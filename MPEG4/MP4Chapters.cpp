@@ -14,14 +14,16 @@ namespace {
 const QByteArray nothing = " ";
 constexpr qsizetype longestText = 0xffff;
 constexpr int jpegQuality = 90;
+// Whoever makes more of them wants the program to stall.
+constexpr size_t mostChapters = 100'000;
 
 quint64 toMilliseconds(double seconds) {
     return seconds > 0 ? static_cast<quint64>(seconds * 1000 + 0.5) : 0;
 }
 
-/// Null when it isn't one.
+/// Other programs also write Latin-1.
 QString textOf(const QByteArray &bytes) {
-    return bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString();
+    return bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString::fromLatin1(bytes);
 }
 
 /// That of its samples, in the movie's timescale.
@@ -130,6 +132,10 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
     std::vector<MP4Chapter_s> list;
     if (MP4GetChapters(&m_document, &list, MP4ChapterTypeAny) == MP4ChapterTypeNone)
         return {};
+    if (list.size() > mostChapters) {
+        m_document.refuse();
+        return {};
+    }
     QList<MP4Chapter> chapters;
     quint64 start = 0;
     for (const MP4Chapter_s &entry : list) {
@@ -143,13 +149,24 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
     if (!samples || !isSelfContained(*pictures))
         return chapters;
     auto placeholders = static_cast<qsizetype>(list.size()) - chapters.size();
+    // Many chapters may show one picture, which is kept once.
+    QHash<quint64, QByteArray> pictureAt;
+    quint64 room = m_document.roomForMedia();
     for (size_t i = 0; i < samples->size() && i < list.size(); ++i) {
         const Mpeg4Sample &sample = (*samples)[i];
         qsizetype chapter = static_cast<qsizetype>(i) - placeholders;
         // The other samples hold the plain picture.
         if (!sample.isSync || chapter < 0 || chapter >= chapters.size())
             continue;
-        QByteArray data = m_document.readMedia(sample.offset, sample.size);
+        QByteArray &data = pictureAt[sample.offset];
+        if (data.isNull() || quint64(data.size()) != sample.size) {
+            if (sample.size > room) {
+                m_document.refuse();
+                return {};
+            }
+            room -= sample.size;
+            data = m_document.readMedia(sample.offset, sample.size);
+        }
         if (data.isNull())
             break;
         chapters[chapter].imageData = data;

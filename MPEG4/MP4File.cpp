@@ -47,7 +47,9 @@ bool MP4File::close(Error *error) {
     bool isChanged = m_isChanged;
     Error problem;
     bool isSaved = m_needsOptimize ? optimizeFile(&problem) : !isChanged;
-    // What others have written just now isn't in the movie.
+    // What others have written isn't in the movie, and writing it anew may have taken minutes.
+    if (problem && m_document.hasChangedElsewhere())
+        problem = Error::cocoa(CocoaError::FileLocking, m_url.path());
     if (!isSaved && isChanged && !problem.is(CocoaErrorDomain, CocoaError::FileLocking))
         isSaved = m_document.commit(&problem);
     m_document.close();

@@ -53,6 +53,9 @@ public:
     /// Of items with one key and key space the last stays, at its place.
     static QList<MP4MetadataItem> metadataMakingUniqueKeysInMetadata(const QList<MP4MetadataItem> &items);
 
+    // What the file says. Where it couldn't be read, they answer as if it said nothing, but the document's
+    // readFailure() tells, and nothing is saved any more.
+
     /// Nothing when the file has no chapter list; an empty one is something else.
     std::optional<QList<MP4Chapter>> chapters() const;
     /// The chapters must be sorted by position. None removes the list.

@@ -8,6 +8,9 @@
 namespace {
 constexpr quint32 millisecondsPerSecond = 1000;
 constexpr qsizetype longestText = 0xffff;
+// A word each for 100 hours, and what they take together: tables may name one place over and over.
+constexpr quint32 mostTexts = 1 << 20;
+constexpr qsizetype mostTextBytes = 1 << 26;
 // In the movie, its preview and its poster, but not enabled: players list the titles and don't draw them.
 constexpr quint32 chapterTrackFlags = 14;
 
@@ -50,12 +53,21 @@ QByteArray cutAtCharacter(const QByteArray &text, qsizetype size) {
 std::vector<MP4TextSample> MP4ReadTextSamples(const Mpeg4Document &document, quint32 trackID) {
     std::vector<MP4TextSample> texts;
     const Box *track = trackWithID(document.movie(), trackID);
-    auto samples = track && sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
+    const Box *table = track ? sampleTableOf(*track) : nullptr;
+    if (table && sampleCount(*table) > mostTexts)
+        document.refuse();
+    auto samples = table && sampleCount(*table) <= mostTexts ? readSamples(*table) : std::nullopt;
     if (!samples || !isSelfContained(*track))
         return texts;
     quint64 start = 0;
+    qsizetype room = mostTextBytes;
     for (const Mpeg4Sample &sample : *samples) {
         QByteArray bytes = document.readMedia(sample.offset, std::min<quint64>(sample.size, longestText + 2));
+        room -= bytes.size();
+        if (room < 0) {
+            document.refuse();
+            return {};
+        }
         texts.push_back({start, sample.duration, bytes.isNull() ? bytes : textOf(bytes)});
         start += sample.duration;
     }

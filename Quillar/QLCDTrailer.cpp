@@ -160,10 +160,10 @@ std::optional<QLCDTrailer64Locator> QLCDTrailer64Locator::recordWithData(
 std::optional<QLCDTrailer64Locator> QLCDTrailer64Locator::recordWithArchivePath(
     const QString &path, quint64 cdTrailerLength) {
     DiskFile file;
-    if (!file.open(path, DiskFile::Mode::Reading))
-        return {};
+    const auto size = file.open(path, DiskFile::Mode::Reading) ? file.size() : std::nullopt;
     // An offset before the file's start wraps and is answered with nothing.
-    return recordWithData(file, file.size() - cdTrailerLength - QLCDTrailer64Locator().length());
+    return size ? recordWithData(file, *size - cdTrailerLength - QLCDTrailer64Locator().length())
+                : std::nullopt;
 }
 
 QByteArray QLCDTrailer64Locator::data() const {

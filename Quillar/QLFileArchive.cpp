@@ -24,9 +24,10 @@ bool QLFileArchive::openArchive(const QString &path, const QString &password) {
     if (!FileManager::defaultManager().fileExists(path))
         return true;
     DiskFile file;
-    if (!file.open(path, DiskFile::Mode::Reading))
+    const auto size = file.open(path, DiskFile::Mode::Reading) ? file.size() : std::nullopt;
+    if (!size)
         return false;
-    m_fileSize = file.size();
+    m_fileSize = *size;
     if (m_fileSize > 0 && !readCentralDirectory({file, directoryReadAhead}))
         return false;
     m_end = endOfEntries(file);

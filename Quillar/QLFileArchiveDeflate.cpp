@@ -149,7 +149,7 @@ public:
             if (!writeBehind(size, header, error))
                 return false;
             // The new directory counts from now on; only its place may get better.
-            keep(m_directory, m_file.size(), end, header);
+            keep(m_directory, sizeNow(), end, header);
         }
         if (m_file.writeAt(place, directory, error) && m_file.truncate(size, error)) {
             keep(place, size, end, m_isKept ? nullptr : header);
@@ -190,6 +190,9 @@ private:
         m_isKept = true;
     }
 
+    /// An unknown one is that of no archive with entries, so that none is added to what may be another file.
+    quint64 sizeNow() const { return m_file.size().value_or(0); }
+
     bool undo(Error *error) {
         if (m_isNew)
             return !m_file.isOpen() ||
@@ -198,7 +201,7 @@ private:
                                     m_file.truncate(m_oldSize, error)))
             return true;
         // Then the copy is the directory.
-        keep(m_directory, m_file.size(), m_start, nullptr);
+        keep(m_directory, sizeNow(), m_start, nullptr);
         return false;
     }
 
@@ -228,12 +231,13 @@ ZipArchive::Result QLFileArchive::deflateFile(const QString &path, const QString
     Error error;
     DiskFile source;
     QByteArray link;
+    std::optional<quint64> size;
     if (isLink)
-        link = FileManager::defaultManager().destinationOfSymbolicLink(path).toUtf8();
-    else if (!isFolder)
-        source.open(path, DiskFile::Mode::Reading, &error);
+        link = FileManager::defaultManager().destinationOfSymbolicLink(path, &error).toUtf8();
+    else if (!isFolder && source.open(path, DiskFile::Mode::Reading, &error))
+        size = source.size(&error);
     // What is appended to the source meanwhile stays out.
-    QLWork work(*this, handler, source.isOpen() ? source.size() : static_cast<quint64>(link.size()));
+    QLWork work(*this, handler, size.value_or(static_cast<quint64>(link.size())));
     if (error)
         return work.finish(Failed, error);
     const auto failed = [&](const QString &message, int line = __builtin_LINE()) {

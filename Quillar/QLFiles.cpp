@@ -120,9 +120,9 @@ quint32 ql_crcForPath(const QString &path, const QLInvoker *invoker, double thro
     if (!file.open(isBelowHome ? QDir::homePath() + path.mid(1) : path, DiskFile::Mode::Reading))
         return 0;
     quint32 crc = 0;
-    const quint64 size = file.size();
-    for (quint64 done = 0; done < size; done += crcChunk) {
-        const QByteArray chunk = file.readAt(done, std::min(crcChunk, size - done));
+    const auto size = file.size();
+    for (quint64 done = 0; size && done < *size; done += crcChunk) {
+        const QByteArray chunk = file.readAt(done, std::min(crcChunk, *size - done));
         if (chunk.isNull() || (invoker && invoker->isCancelled()))
             return 0;
         crc = ql_crc32(chunk, crc);

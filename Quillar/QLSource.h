@@ -8,10 +8,11 @@ public:
     QLSource(const QByteArray &data)
         : m_data(&data)
         , m_size(static_cast<quint64>(data.size())) {}
-    /// Reads at least `readAhead` bytes at a time, for many records in a row.
+    /// Reads at least `readAhead` bytes at a time, for many records in a row. Of a file whose size can't be
+    /// told, nothing can be read.
     QLSource(const DiskFile &file, quint64 readAhead = 0)
         : m_file(&file)
-        , m_size(file.size())
+        , m_size(file.size().value_or(0))
         , m_readAhead(readAhead) {}
 
     bool isFile() const { return m_file; }

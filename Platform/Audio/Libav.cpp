@@ -82,7 +82,10 @@ Error LibavFile::error(int number) const {
 
 int LibavFile::read(void *self, uint8_t *bytes, int size) {
     auto &file = *static_cast<LibavFile *>(self);
-    const qint64 rest = qint64(file.m_file.size()) - file.m_position;
+    const auto length = file.m_file.size(&file.m_error);
+    if (!length)
+        return AVERROR(EIO);
+    const qint64 rest = qint64(*length) - file.m_position;
     if (rest <= 0)
         return AVERROR_EOF;
     size = int(std::min<qint64>(size, rest));
@@ -94,14 +97,17 @@ int LibavFile::read(void *self, uint8_t *bytes, int size) {
 
 int64_t LibavFile::seek(void *self, int64_t offset, int whence) {
     auto &file = *static_cast<LibavFile *>(self);
+    const auto length = file.m_file.size(&file.m_error);
+    if (!length)
+        return AVERROR(EIO);
     switch (whence & ~AVSEEK_FORCE) {
     case AVSEEK_SIZE:
-        return int64_t(file.m_file.size());
+        return int64_t(*length);
     case SEEK_CUR:
         offset += file.m_position;
         break;
     case SEEK_END:
-        offset += int64_t(file.m_file.size());
+        offset += int64_t(*length);
         break;
     }
     return offset < 0 ? AVERROR(EINVAL) : file.m_position = offset;

@@ -50,13 +50,17 @@ int prerollOf(AVCodecID codec) {
     }
 }
 
-/// Whether the file tells its packets in pieces, so that its header doesn't list them all.
-bool hasFragments(const DiskFile &file) {
-    const qint64 fileSize = qint64(file.size());
+/// Whether the file tells its packets in pieces, so that its header doesn't list them all. Nothing when it
+/// can't be read.
+std::optional<bool> hasFragments(const DiskFile &file, Error *error) {
+    const auto length = file.size(error);
+    if (!length)
+        return {};
+    const qint64 fileSize = qint64(*length);
     for (qint64 offset = 0; offset + 16 <= fileSize;) {
-        const QByteArray header = file.readAt(quint64(offset), 16);
+        const QByteArray header = file.readAt(quint64(offset), 16, error);
         if (header.isNull())
-            return false;
+            return {};
         if (header.mid(4, 4) == "moof")
             return true;
         qint64 size = qFromBigEndian<quint32>(header.constData());
@@ -216,7 +220,11 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     if (result < 0)
         return fail(error, io.error(result));
     const FormatContext container(context);
-    const bool isListed = !std::strncmp(container->iformat->name, "mov", 3) && !hasFragments(file);
+    const bool isMovie = !std::strncmp(container->iformat->name, "mov", 3);
+    const auto isInPieces = isMovie ? hasFragments(file, error) : false;
+    if (!isInPieces)
+        return false;
+    const bool isListed = isMovie && !*isInPieces;
     if (!isListed && (result = avformat_find_stream_info(context, nullptr)) < 0)
         return fail(error, io.error(result));
 
@@ -250,7 +258,10 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
             return failAsCorrupt();
         m_bytesPerFrame = bits / 8 * m_format.format.channels;
         m_dataOffset = packet->pos;
-        m_length = (qint64(file.size()) - m_dataOffset) / m_bytesPerFrame;
+        const auto size = file.size(error);
+        if (!size)
+            return false;
+        m_length = (qint64(*size) - m_dataOffset) / m_bytesPerFrame;
         if (stream->duration > 0)
             m_length = std::min<qint64>(m_length, av_rescale_q(stream->duration, stream->time_base, sample));
         return true;
@@ -349,8 +360,11 @@ qint64 PacketTable::indexOf(qint64 frame) const {
 
 Packet PacketTable::read(const DiskFile &file, qint64 index, Error *error) const {
     const Entry place = entry(index);
+    const auto size = file.size(error);
+    if (!size)
+        return nullptr;
     Packet packet(av_packet_alloc());
-    if (place.size <= 0 || place.offset < 0 || place.size > qint64(file.size()) - place.offset ||
+    if (place.size <= 0 || place.offset < 0 || place.size > qint64(*size) - place.offset ||
         av_new_packet(packet.get(), place.size) < 0) {
         fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
         return nullptr;

@@ -12,7 +12,7 @@ namespace {
 constexpr quint32 Riff = fourCharCode("RIFF"), Wave = fourCharCode("WAVE"), Format = fourCharCode("fmt "),
                   Data = fourCharCode("data"), Cue = fourCharCode("cue "), List = fourCharCode("LIST"),
                   LabelList = fourCharCode("adtl"), Label = fourCharCode("labl"), Junk = fourCharCode("JUNK"),
-                  Filler = fourCharCode("FLLR");
+                  Filler = fourCharCode("FLLR"), Unknown = fourCharCode("PAD ");
 constexpr qint64 LargestSize = std::numeric_limits<quint32>::max();
 constexpr int CueSize = 24;
 // Whoever makes more of them wants the program to stall.
@@ -135,17 +135,22 @@ bool RiffFile::scan(Error *error) {
     m_dataOffset = m_correctDataSize = -1;
     m_dataSize = 0;
     m_isUnfinished = false;
-    const qint64 fileSize = qint64(m_file.size());
+    m_readFailure = {};
+    const auto size = m_file.size(error);
+    if (!size)
+        return false;
+    const qint64 fileSize = qint64(*size);
     QByteArray head;
     if (fileSize >= 12 && (head = m_file.readAt(0, 12, error)).isNull())
         return false;
     if (head.isEmpty() || identifierAt(head, 0) != Riff || identifierAt(head, 8) != Wave)
         return failWithStatus(error, UnsupportedTypeStatus);
 
-    // What stands past the end that the header names is no part of the file, unless that end is stale.
-    m_end = 8 + qint64(number<quint32>(head, 4));
-    if (m_end < 12 || m_end > fileSize || hasUncountedChunks(fileSize))
-        m_end = fileSize;
+    // Past the end that the header names, an interrupted change may have left something, which begins as
+    // filler. All else belongs to the file: others count wrongly, and no more than 4 GiB, or never come to
+    // it.
+    const qint64 namedEnd = 8 + qint64(number<quint32>(head, 4));
+    m_end = namedEnd >= 12 && hasLeftoverAt(namedEnd, fileSize) ? namedEnd : fileSize;
 
     qint64 offset = 12;
     while (offset + 8 <= m_end) {
@@ -159,7 +164,10 @@ bool RiffFile::scan(Error *error) {
             m_dataOffset = chunk.payloadOffset();
             if (m_dataOffset + chunk.size > m_end)
                 m_end = fileSize;
-            if (m_dataOffset + chunk.size > m_end)
+            if (const qint64 end = m_dataOffset + chunk.size;
+                end > m_end ||
+                (chunk.size > 0 && m_end > std::max(namedEnd, end + 1) && !isBehindSound(end, namedEnd) &&
+                    !(chunk.size & 1 && isBehindSound(end + 1, namedEnd))))
                 chunk.size = m_correctDataSize = m_end - m_dataOffset;
             m_dataSize = chunk.size;
         } else if (chunk.payloadOffset() + chunk.size > m_end) {
@@ -168,7 +176,8 @@ bool RiffFile::scan(Error *error) {
             // A chunk that begins inside the named end belongs to the file: others count wrongly.
             m_end = std::min(fileSize, chunk.end());
         }
-        chunk.isPadded = !(chunk.size & 1) || hasChunkAt(chunk.end()) || !hasChunkAt(chunk.end() - 1);
+        chunk.isPadded =
+            !(chunk.size & 1) || hasChunkAt(chunk.end(), m_end) || !hasChunkAt(chunk.end() - 1, m_end);
         // A hole gives no more room than the file has.
         if (isFiller(chunk.identifier) && chunk.end() > m_end)
             chunk.isPadded = false;
@@ -195,34 +204,42 @@ bool RiffFile::scan(Error *error) {
             readFormat(payload);
             break;
         }
-    return true;
+    return !m_readFailure || fail(error, m_readFailure);
 }
 
-/// Whether nothing but chunks stands between the named end and that of the file: others add theirs without
-/// counting them. Filler is what an interrupted change left.
-bool RiffFile::hasUncountedChunks(qint64 fileSize) const {
-    qint64 offset = m_end + (m_end & 1);
-    const qint64 start = offset;
-    for (int count = 0; offset + 8 <= fileSize; ++count) {
-        const QByteArray header = count < MostChunks ? m_file.readAt(offset, 8) : QByteArray();
-        if (header.isEmpty() || !isPrintable(identifierAt(header, 0)) ||
-            (offset == start && isFiller(identifierAt(header, 0))))
-            return false;
-        const qint64 size = number<quint32>(header, 4);
-        offset += 8 + size + (size & 1);
-    }
-    return offset > start && (offset == fileSize || offset == fileSize + 1);
+/// Null where none fits before `end`.
+QByteArray RiffFile::headerAt(qint64 offset, qint64 end) const {
+    const QByteArray bytes = offset + 8 <= end ? m_file.readAt(offset, 8, &m_readFailure) : QByteArray();
+    return !bytes.isEmpty() && isPrintable(identifierAt(bytes, 0)) ? bytes : QByteArray();
 }
 
-bool RiffFile::hasChunkAt(qint64 offset) const {
-    const auto headerAt = [this](qint64 place) {
-        const QByteArray bytes = place + 8 <= m_end ? m_file.readAt(place, 8) : QByteArray();
-        return !bytes.isEmpty() && isPrintable(identifierAt(bytes, 0)) ? bytes : QByteArray();
-    };
-    const QByteArray header = headerAt(offset);
-    const qint64 end = header.isEmpty() ? m_end + 1 : offset + 8 + number<quint32>(header, 4);
+bool RiffFile::hasFillerAt(qint64 offset, qint64 end) const {
+    const QByteArray header = headerAt(offset, end);
+    return !header.isEmpty() && isFiller(identifierAt(header, 0));
+}
+
+bool RiffFile::hasLeftoverAt(qint64 offset, qint64 end) const {
+    return hasFillerAt(offset, end) || (offset & 1 && hasFillerAt(offset + 1, end));
+}
+
+/// Nothing else behind the end is known to be of no use.
+bool RiffFile::removeLeftover(Error *error) {
+    const auto size = m_file.size(error);
+    return size && (!hasLeftoverAt(m_end, qint64(*size)) || m_file.truncate(quint64(m_end), error));
+}
+
+/// Whether a chunk stands there that leads on to others or to `end`.
+bool RiffFile::hasChunkAt(qint64 offset, qint64 end) const {
+    const QByteArray header = headerAt(offset, end);
+    const qint64 next = header.isEmpty() ? end + 1 : offset + 8 + number<quint32>(header, 4);
     // One byte off, a header may still look like one, but it leads nowhere.
-    return end <= m_end && (end + 8 > m_end || !headerAt(end).isEmpty() || !headerAt(end + 1).isEmpty());
+    return next <= end &&
+           (next + 8 > end || !headerAt(next, end).isEmpty() || !headerAt(next + 1, end).isEmpty());
+}
+
+/// Whether that place is where the sound ends, although the file is longer than its header says.
+bool RiffFile::isBehindSound(qint64 offset, qint64 namedEnd) const {
+    return hasChunkAt(offset, namedEnd) || hasChunkAt(offset, m_end) || hasFillerAt(offset, m_end);
 }
 
 void RiffFile::readFormat(const QByteArray &payload) {
@@ -275,7 +292,7 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
     if (m_dataOffset < 0)
         return failWithStatus(error, UnsupportedTypeStatus);
     m_isChanged = true;
-    if (!correctDataSize(error))
+    if (!correctDataSize(error) || !removeLeftover(error))
         return false;
     if (!payload.isEmpty()) {
         const qint64 size = padded(payload).size();
@@ -304,18 +321,15 @@ bool RiffFile::fill(const Chunk &hole, quint32 identifier, const QByteArray &pay
 }
 
 bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *error) {
-    // Bytes that are no chunk would end the list before the new one.
-    qint64 offset = m_chunks.last().end();
-    if (m_end - offset >= 8) {
-        const Chunk stray{Junk, offset, m_end - offset - 8};
-        if (!m_file.writeAt(offset, chunkHeader(Junk, stray.size), error))
-            return false;
-        offset = stray.end();
-    }
+    const Chunk stray{Unknown, m_chunks.last().end(), m_end - m_chunks.last().end() - 8};
+    const qint64 offset = stray.size >= 0 ? stray.end() : stray.offset;
     // The new chunk counts as filler until it's whole and inside the file's end.
     const QByteArray content = chunkHeader(Junk, payload.size()) + padded(payload);
     if (offset + content.size() - 8 > LargestSize)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
+    // Bytes that are no chunk would end the list before the new one. Whatever they are, they stay.
+    if (stray.size >= 0 && !m_file.writeAt(stray.offset, chunkHeader(Unknown, stray.size), error))
+        return false;
     return m_file.writeAt(offset, content, error) && m_file.sync(error) &&
            setEnd(offset + content.size(), error) &&
            m_file.writeAt(offset, chunkHeader(identifier, payload.size()), error);
@@ -345,7 +359,7 @@ bool RiffFile::reclaim(Error *error) {
             return false;
         m_chunks.removeAt(index + 1);
     }
-    return qint64(m_file.size()) <= m_end || m_file.truncate(m_end, error);
+    return removeLeftover(error);
 }
 
 bool RiffFile::correctDataSize(Error *error) {
@@ -357,16 +371,30 @@ bool RiffFile::correctDataSize(Error *error) {
            setEnd(m_end, error) && scan(error);
 }
 
-bool RiffFile::isLabelList(const Chunk &chunk) const {
-    return chunk.identifier == List && chunk.size >= 4 &&
-           m_file.readAt(chunk.payloadOffset(), 4) == chunkHeader(LabelList, 0).first(4);
+std::optional<QList<RiffFile::Labels>> RiffFile::labelLists(Error *error) const {
+    QList<Labels> lists;
+    for (const Chunk &chunk : m_chunks) {
+        if (chunk.identifier != List || chunk.size < 4)
+            continue;
+        const QByteArray kind = m_file.readAt(chunk.payloadOffset(), 4, error);
+        const bool hasLabels = kind == chunkHeader(LabelList, 0).first(4);
+        const QByteArray payload = hasLabels ? payloadOf(chunk, error) : kind;
+        if (payload.isNull())
+            return {};
+        if (hasLabels)
+            lists.append({chunk, payload});
+    }
+    return lists;
 }
 
-QList<RiffMarker> RiffFile::markers(Error *error) const {
-    if (!hasChunk(Cue))
-        return {};
-    const QByteArray cues = chunk(Cue, error);
+std::optional<QList<RiffMarker>> RiffFile::markers(Error *error) const {
     QList<RiffMarker> markers;
+    if (!hasChunk(Cue))
+        return markers;
+    const QByteArray cues = chunk(Cue, error);
+    const auto lists = cues.isNull() ? std::nullopt : labelLists(error);
+    if (!lists)
+        return {};
     for (qsizetype offset = 4; offset + CueSize <= cues.size(); offset += CueSize)
         markers.append({number<qint32>(cues, offset), double(number<quint32>(cues, offset + 20)), {}});
     if (cues.size() >= 4)
@@ -374,16 +402,11 @@ QList<RiffMarker> RiffFile::markers(Error *error) const {
 
     // Where several markers share a number, their labels stand in the markers' order.
     QHash<qint32, QList<QString>> names;
-    for (const Chunk &list : m_chunks)
-        if (isLabelList(list)) {
-            const QByteArray labels = payloadOf(list, error);
-            if (labels.isNull())
-                return {};
-            visitLabels(labels, [&](quint32 identifier, const QByteArray &, const QByteArray &payload) {
-                if (identifier == Label && payload.size() >= 4)
-                    names[number<qint32>(payload, 0)].append(nameFrom(payload.mid(4)));
-            });
-        }
+    for (const Labels &list : *lists)
+        visitLabels(list.payload, [&](quint32 identifier, const QByteArray &, const QByteArray &payload) {
+            if (identifier == Label && payload.size() >= 4)
+                names[number<qint32>(payload, 0)].append(nameFrom(payload.mid(4)));
+        });
     for (RiffMarker &marker : markers)
         if (auto found = names.find(marker.identifier); found != names.end() && !found->isEmpty())
             marker.name = found->takeFirst();
@@ -415,18 +438,18 @@ bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
     }
 
     // Notes that other programs hang on a marker stay as long as the marker does.
+    const auto lists = labelLists(error);
+    if (!lists)
+        return false;
     QList<Chunk> oldLists;
-    for (const Chunk &list : std::as_const(m_chunks))
-        if (isLabelList(list)) {
-            oldLists.append(list);
-            const QByteArray old = payloadOf(list, error);
-            if (old.isNull())
-                return false;
-            visitLabels(old, [&](quint32 identifier, const QByteArray &whole, const QByteArray &payload) {
+    for (const Labels &list : *lists) {
+        oldLists.append(list.chunk);
+        visitLabels(
+            list.payload, [&](quint32 identifier, const QByteArray &whole, const QByteArray &payload) {
                 if (identifier != Label && payload.size() >= 4 && uses.contains(number<qint32>(payload, 0)))
                     labels += whole;
             });
-        }
+    }
     if (labels.size() == 4)
         labels.clear();
     const bool listsDone = (labels.isEmpty() && oldLists.isEmpty()) || replace(oldLists, List, labels, error);

@@ -84,8 +84,8 @@ public:
     /// The same, and the markers go in that moment: they would contradict the new chunk.
     bool setChunkWithoutMarkers(quint32 identifier, const QByteArray &payload, Error *error = nullptr);
 
-    /// In the file's order; empty when there are none.
-    QList<RiffMarker> markers(Error *error = nullptr) const;
+    /// In the file's order; empty when there are none, and nothing when they can't be read.
+    std::optional<QList<RiffMarker>> markers(Error *error = nullptr) const;
     bool setMarkers(const QList<RiffMarker> &markers, Error *error = nullptr);
 
     const RiffFormat &format() const { return m_format; }
@@ -101,10 +101,18 @@ public:
 
 private:
     bool scan(Error *error);
-    bool hasChunkAt(qint64 offset) const;
-    bool hasUncountedChunks(qint64 fileSize) const;
+    QByteArray headerAt(qint64 offset, qint64 end) const;
+    bool hasFillerAt(qint64 offset, qint64 end) const;
+    bool hasLeftoverAt(qint64 offset, qint64 end) const;
+    bool removeLeftover(Error *error);
+    bool hasChunkAt(qint64 offset, qint64 end) const;
+    bool isBehindSound(qint64 offset, qint64 namedEnd) const;
     void readFormat(const QByteArray &payload);
-    bool isLabelList(const Chunk &chunk) const;
+    struct Labels {
+        Chunk chunk;
+        QByteArray payload;
+    };
+    std::optional<QList<Labels>> labelLists(Error *error) const;
     bool isHole(const Chunk &chunk) const;
     QList<Chunk> chunksNamed(quint32 identifier) const;
     bool correctDataSize(Error *error);
@@ -115,6 +123,8 @@ private:
     bool setEnd(qint64 end, Error *error);
 
     DiskFile m_file;
+    /// Why a header couldn't be read; what was found out about the chunks is wrong then.
+    mutable Error m_readFailure;
     QList<Chunk> m_chunks;
     RiffFormat m_format;
     qint64 m_end = 0;

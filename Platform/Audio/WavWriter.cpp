@@ -47,10 +47,11 @@ bool WavWriter::openExisting(const QString &path, Error *error) {
     if (!isKnown || riff.dataOffset() < 0 || !m_format.channels ||
         m_format.bytesPerFrame != m_format.channels * m_format.bitsPerSample / 8)
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path));
-    if (!m_target.openExisting(path, error))
+    const auto size = m_target.openExisting(path, error) ? m_target.file().size(error) : std::nullopt;
+    if (!size)
         return false;
     m_dataOffset = riff.dataOffset();
-    m_dataSize = riff.isUnfinished() ? qint64(m_target.file().size()) - m_dataOffset : riff.dataSize();
+    m_dataSize = riff.isUnfinished() ? qint64(*size) - m_dataOffset : riff.dataSize();
     m_dataSize -= m_dataSize % m_format.bytesPerFrame;
     m_position = m_dataSize;
     return m_isOpen = true;
@@ -132,12 +133,13 @@ bool WavWriter::makeRoom(qint64 end, qint64 *room, Error *error) {
     DiskFile &file = m_target.file();
     QByteArray chunks;
     qint64 chunksEnd = 0;
-    if (!readChunks(&chunks, &chunksEnd, error))
+    const auto size = file.size(error);
+    if (!size || !readChunks(&chunks, &chunksEnd, error))
         return false;
     if (chunks.isEmpty())
         return file.truncate(quint64(m_dataOffset + m_dataSize), error) &&
                writeSize(4, m_dataOffset - HeaderSize, error) && writeSize(m_dataOffset - 4, 0, error);
-    *room = padded(std::max({qint64(file.size()), chunksEnd + HeaderSize, end + Gap, end + chunks.size()}));
+    *room = padded(std::max({qint64(*size), chunksEnd + HeaderSize, end + Gap, end + chunks.size()}));
     const QByteArray pad(m_storedSize & 1, '\0');
     // Chunks lead from one to the next all the time, or a memo without audio would look unfinished.
     return file.writeAt(quint64(chunksEnd), RiffFile::filler(*room - chunksEnd), error) &&
@@ -152,8 +154,9 @@ void WavWriter::closeGap() {
     QByteArray chunks;
     qint64 chunksEnd = 0;
     const qint64 from = audioEnd();
-    if (!readChunks(&chunks, &chunksEnd, nullptr) || chunks.isEmpty() ||
-        from + chunks.size() >= qint64(file.size()))
+    const auto size = file.size();
+    if (!size || !readChunks(&chunks, &chunksEnd, nullptr) || chunks.isEmpty() ||
+        from + chunks.size() >= qint64(*size))
         return;
     // Both copies have their place for a moment.
     qint64 room = 0;
@@ -184,14 +187,14 @@ qint64 WavWriter::fillerEnd() {
 /// Whether the file says that it's unfinished. Others may put chunks into it while it grows, which ends that.
 bool WavWriter::readMark(bool *isMarked, Error *error) {
     quint32 riffSize = 0, dataSize = 0;
-    if (!m_target.file().readAt(4, &riffSize, sizeof riffSize, error) ||
+    const auto size = m_target.file().size(error);
+    if (!size || !m_target.file().readAt(4, &riffSize, sizeof riffSize, error) ||
         !m_target.file().readAt(quint64(m_dataOffset - 4), &dataSize, sizeof dataSize, error))
         return false;
     *isMarked = !dataSize && HeaderSize + qint64(qFromLittleEndian(riffSize)) <= m_dataOffset;
     // Part of a frame may follow the last whole one, as after a write that failed.
-    m_storedSize = *isMarked ? m_dataSize
-                             : std::min(qint64(qFromLittleEndian(dataSize)),
-                                   qint64(m_target.file().size()) - m_dataOffset);
+    m_storedSize =
+        *isMarked ? m_dataSize : std::min(qint64(qFromLittleEndian(dataSize)), qint64(*size) - m_dataOffset);
     return true;
 }
 

@@ -22,8 +22,9 @@ struct DiskFile::LockedFile {
     dev_t device;
     ino_t inode;
     bool isWriting;
-    off_t size;
-    timespec modified;
+    // Of interest only to the object that has locked it.
+    mutable off_t size;
+    mutable timespec modified;
 };
 
 namespace {
@@ -137,6 +138,14 @@ bool DiskFile::hasChangedSinceLocked() const {
            now.st_mtim.tv_nsec != m_locked->modified.tv_nsec;
 }
 
+void DiskFile::noteOwnChanges() {
+    struct stat now;
+    if (!m_locked || ::fstat(m_descriptor, &now) != 0)
+        return;
+    m_locked->size = now.st_size;
+    m_locked->modified = now.st_mtim;
+}
+
 void DiskFile::close() {
     m_locked.reset();
     if (m_descriptor >= 0)
@@ -162,15 +171,18 @@ bool DiskFile::hasName() const {
     return ::fstat(m_descriptor, &status) != 0 || status.st_nlink > 0;
 }
 
-quint64 DiskFile::size() const {
+std::optional<quint64> DiskFile::size(Error *error) const {
     struct stat status;
-    return ::fstat(m_descriptor, &status) == 0 ? static_cast<quint64>(status.st_size) : 0;
+    if (FileWrites::current()->status(m_descriptor, &status) == 0)
+        return static_cast<quint64>(status.st_size);
+    fail(error, Error::fromErrno(errno, m_path));
+    return std::nullopt;
 }
 
 bool DiskFile::readAt(quint64 offset, void *bytes, size_t size, Error *error) const {
     auto at = static_cast<char *>(bytes);
     while (size > 0) {
-        ssize_t read = ::pread(m_descriptor, at, size, static_cast<off_t>(offset));
+        ssize_t read = FileWrites::current()->readAt(m_descriptor, at, size, static_cast<off_t>(offset));
         if (read < 0 && errno == EINTR)
             continue;
         if (read < 0)
@@ -186,8 +198,10 @@ bool DiskFile::readAt(quint64 offset, void *bytes, size_t size, Error *error) co
 
 QByteArray DiskFile::readAt(quint64 offset, quint64 size, Error *error) const {
     // Asked before memory is taken: the size may come from a damaged file.
-    quint64 length = this->size();
-    if (offset > length || size > length - offset) {
+    const auto length = this->size(error);
+    if (!length)
+        return {};
+    if (offset > *length || size > *length - offset) {
         fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, m_path));
         return {};
     }

@@ -6,6 +6,7 @@
 #include <QString>
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 /// An open file, read and written at any place by offset. Closed when it goes. Reading may be shared by
@@ -51,8 +52,9 @@ public:
     static void limitWaits(double seconds);
     void close();
     /// Whether somebody who doesn't ask for locks has written the locked file since, put another in its
-    /// place, or moved it. So does writing it through this object.
+    /// place, or moved it. So does writing it through this object, up to noteOwnChanges().
     bool hasChangedSinceLocked() const;
+    void noteOwnChanges();
     bool isOpen() const { return m_descriptor >= 0; }
     const QString &path() const { return m_path; }
     /// The name that the file has now, or had last: others may move it, or put another in its place.
@@ -62,8 +64,8 @@ public:
     /// Not when somebody has deleted it, or put another file in its place; then it lasts until it's closed.
     bool hasName() const;
     int descriptor() const { return m_descriptor; }
-    /// 0 when it can't be told.
-    quint64 size() const;
+    /// Nothing when it can't be told.
+    std::optional<quint64> size(Error *error = nullptr) const;
 
     /// All `size` bytes or failure.
     bool readAt(quint64 offset, void *bytes, size_t size, Error *error = nullptr) const;

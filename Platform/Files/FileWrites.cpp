@@ -77,6 +77,14 @@ ssize_t FileWrites::write(int file, const void *data, size_t size) {
     return ::write(file, data, size);
 }
 
+ssize_t FileWrites::readAt(int file, void *data, size_t size, off_t offset) {
+    return ::pread(file, data, size, offset);
+}
+
+int FileWrites::status(int file, struct stat *status) {
+    return ::fstat(file, status);
+}
+
 ssize_t FileWrites::writeAt(int file, const void *data, size_t size, off_t offset) {
     return ::pwrite(file, data, size, offset);
 }

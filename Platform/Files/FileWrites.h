@@ -6,10 +6,11 @@
 #include <functional>
 #include <memory>
 
+struct stat;
 struct statvfs;
 
-/// The system calls through which our files change, and those that tell whether they can. A test puts another
-/// one in their place, to fail as a full or locked disk or a failed sync does.
+/// The system calls through which our files change, those that tell whether they can, and those that read
+/// open ones. A test puts another one in their place, to fail as a full or locked disk or a failed sync does.
 ///
 /// Every function answers as its system call does: -1, with errno set, on failure.
 class FileWrites {
@@ -21,6 +22,8 @@ public:
     virtual int remove(const char *path);
     virtual ssize_t write(int file, const void *data, size_t size);
     virtual ssize_t writeAt(int file, const void *data, size_t size, off_t offset);
+    virtual ssize_t readAt(int file, void *data, size_t size, off_t offset);
+    virtual int status(int file, struct stat *status);
     /// Copies from the current place of one file to that of another; 0 at the end.
     virtual ssize_t copy(int from, int to, size_t size);
     virtual int truncate(int file, off_t size);

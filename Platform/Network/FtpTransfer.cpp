@@ -79,8 +79,11 @@ private:
             if (!m_file.open(m_request.localFile,
                     isUpload() ? DiskFile::Mode::Reading : DiskFile::Mode::Writing, &error))
                 return end(error);
+            const auto size = m_file.size(&error);
+            if (!size)
+                return end(error);
             const std::lock_guard lock(m_mutex);
-            m_total = isUpload() ? static_cast<qint64>(m_file.size()) : 0;
+            m_total = isUpload() ? static_cast<qint64>(*size) : 0;
             if (m_request.mostBytes > 0)
                 m_total = std::min(m_total, m_request.mostBytes);
         }

@@ -10,8 +10,10 @@ bool HttpBody::open(const QList<HttpBodyPiece> &pieces, Error *error) {
         if (!piece.file.isEmpty()) {
             if (!opened.file.open(piece.file, DiskFile::Mode::Reading, error))
                 return false;
-            const quint64 size = opened.file.size();
-            const quint64 available = size - std::min(size, piece.offset);
+            const auto size = opened.file.size(error);
+            if (!size)
+                return false;
+            const quint64 available = *size - std::min(*size, piece.offset);
             length = piece.length.value_or(available);
             if (length > available)
                 return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, piece.file));

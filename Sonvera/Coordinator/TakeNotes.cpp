@@ -107,12 +107,13 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
         if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
             return {};
     }
+    error = {};
     const QVariant duration =
-        file->loadAudioPropertiesAndReturnError().value(RecordingFileAudioPropertyKeyDuration);
+        file->loadAudioPropertiesAndReturnError(&error).value(RecordingFileAudioPropertyKeyDuration);
     if (duration.isValid())
         return duration.toDouble();
     // A file that can be read and holds nothing is one thing, a file that can't be read another.
-    return QFile(url.path()).open(QFile::ReadOnly) ? std::optional(0.0) : std::nullopt;
+    return isDamage(error) ? std::optional(0.0) : std::nullopt;
 }
 
 /// Takes that nobody records, and that are to be finished.

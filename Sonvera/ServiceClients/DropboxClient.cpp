@@ -153,9 +153,11 @@ bool DropboxClient::remove(const QString &item, Error *error, const Progress &pr
 
 QVariantMap DropboxClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
     DiskFile source;
-    if (!source.open(upload.file, DiskFile::Mode::Reading, error))
+    const auto length =
+        source.open(upload.file, DiskFile::Mode::Reading, error) ? source.size(error) : std::nullopt;
+    if (!length)
         return {};
-    const qint64 size = static_cast<qint64>(source.size());
+    const qint64 size = static_cast<qint64>(*length);
     progress->setTotalUnitCount(size);
     const QVariantMap commit = commitOf(upload);
     Error reason;

@@ -13,14 +13,14 @@ constexpr quint64 blockSize = 4 << 20;
 
 /// False when the file can't be read to its end.
 bool readBlocks(const DiskFile &file, const std::function<void(const QByteArray &block)> &take) {
-    const quint64 size = file.size();
-    for (quint64 place = 0; place < size; place += blockSize) {
-        const QByteArray block = file.readAt(place, std::min(blockSize, size - place));
+    const auto size = file.size();
+    for (quint64 place = 0; size && place < *size; place += blockSize) {
+        const QByteArray block = file.readAt(place, std::min(blockSize, *size - place));
         if (block.isNull())
             return false;
         take(block);
     }
-    return true;
+    return size.has_value();
 }
 } // namespace
 
@@ -53,7 +53,9 @@ QString quickXorHash(const DiskFile &file) {
     constexpr size_t bits = 160, shift = 11;
     std::array<quint8, bits> sums = {};
     size_t index = 0;
+    quint64 length = 0;
     const bool isRead = readBlocks(file, [&](const QByteArray &block) {
+        length += static_cast<quint64>(block.size());
         for (const char byte : block) {
             sums[index] ^= static_cast<quint8>(byte);
             index = index + 1 == bits ? 0 : index + 1;
@@ -70,7 +72,7 @@ QString quickXorHash(const DiskFile &file) {
     }
     // The end takes the length, the lowest byte first.
     for (size_t byte = 0; byte < sizeof(quint64); ++byte)
-        ring[ring.size() - sizeof(quint64) + byte] ^= static_cast<quint8>(file.size() >> 8 * byte);
+        ring[ring.size() - sizeof(quint64) + byte] ^= static_cast<quint8>(length >> 8 * byte);
     return QString::fromLatin1(
         QByteArray(reinterpret_cast<const char *>(ring.data()), ring.size()).toBase64());
 }

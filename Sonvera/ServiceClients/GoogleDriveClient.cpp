@@ -146,9 +146,11 @@ bool GoogleDriveClient::remove(const QString &item, Error *error, const Progress
 QVariantMap GoogleDriveClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
     constexpr int mostSessions = 2;
     DiskFile source;
-    if (!source.open(upload.file, DiskFile::Mode::Reading, error))
+    const auto length =
+        source.open(upload.file, DiskFile::Mode::Reading, error) ? source.size(error) : std::nullopt;
+    if (!length)
         return {};
-    const qint64 size = static_cast<qint64>(source.size());
+    const qint64 size = static_cast<qint64>(*length);
     progress->setTotalUnitCount(size);
     const bool isNew = upload.replacing.isNull();
     QVariantMap resource = resourceOf(upload.item, isNew);

@@ -210,9 +210,11 @@ std::optional<CloudClient::Authorization> OneDriveClient::authorizationForUpload
 
 QVariantMap OneDriveClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
     DiskFile source;
-    if (!source.open(upload.file, DiskFile::Mode::Reading, error))
+    const auto length =
+        source.open(upload.file, DiskFile::Mode::Reading, error) ? source.size(error) : std::nullopt;
+    if (!length)
         return {};
-    const qint64 size = static_cast<qint64>(source.size());
+    const qint64 size = static_cast<qint64>(*length);
     progress->setTotalUnitCount(size);
     Error reason;
     QVariantMap item;

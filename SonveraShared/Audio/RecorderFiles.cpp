@@ -115,7 +115,11 @@ struct RecorderFile::Work {
         mayBeNewFile = writer->length() > 0 && isCompressed();
         return true;
     }
-    bool isCompressed() const { return place.readAt(0, 4) != "RIFF"; }
+    /// Not when that can't be told: better a copy too many than none.
+    bool isCompressed() const {
+        const QByteArray start = place.readAt(0, 4);
+        return !start.isNull() && start != "RIFF";
+    }
     /// Others have deleted the file, or put another in its place: what was recorded gets a name again.
     bool bringBack(Error *error) {
         if (!place.isOpen() || place.hasName() || mayBeNewFile)
@@ -124,8 +128,9 @@ struct RecorderFile::Work {
         auto &files = FileManager::defaultManager();
         const QString copy = files.createTemporaryFile(path, error);
         DiskFile file;
-        bool isBack = !copy.isNull() && file.open(copy, DiskFile::Mode::Writing, error) &&
-                      file.copyFrom(place, 0, place.size(), 0, error) && file.sync(error);
+        const auto size = copy.isNull() ? std::nullopt : place.size(error);
+        bool isBack = size && file.open(copy, DiskFile::Mode::Writing, error) &&
+                      file.copyFrom(place, 0, *size, 0, error) && file.sync(error);
         file.close();
         for (Url url = Url::fromFilePath(path, false); isBack;
              url = KT_uniqueFileURLWithName(url.deletingPathExtension().lastPathComponent(),

@@ -14,6 +14,21 @@ BookmarkList::Pointer bookmarkListOf(const QVariantList &elements) {
     return list;
 }
 
+BookmarkList::Pointer withPictures(const BookmarkList &bookmarks, Error *error) {
+    QList<Bookmark::Pointer> whole;
+    for (const auto &bookmark : bookmarks.bookmarks()) {
+        Error problem;
+        const QByteArray picture = bookmark->imageData(&problem);
+        if (problem && !problem.isNoSuchFile()) {
+            fail(error, problem);
+            return nullptr;
+        }
+        whole.append(
+            bookmark->imageFileName().isEmpty() ? bookmark : bookmark->bookmarkByChangingImageData(picture));
+    }
+    return BookmarkList::listWithBookmarks(whole);
+}
+
 QByteArray archiveOf(const BookmarkList &bookmarks) {
     return KeyedArchive::archive(variantOf(bookmarks.copy()), elementsKey);
 }

@@ -7,6 +7,9 @@
 /// Sorted.
 BookmarkList::Pointer bookmarkListOf(const QVariantList &elements);
 
+/// With all pictures in memory, to be stored in a file. Null when one can't be read, which isn't none.
+BookmarkList::Pointer withPictures(const BookmarkList &bookmarks, Error *error);
+
 QByteArray archiveOf(const BookmarkList &bookmarks);
 /// Null when it can't be read.
 BookmarkList::Pointer bookmarksInArchive(const QByteArray &archive);

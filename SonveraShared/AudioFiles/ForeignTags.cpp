@@ -7,6 +7,7 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/AudioFiles/ID3Frames.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 
 #include <attachedpictureframe.h>
 #include <fileref.h>
@@ -24,11 +25,19 @@ bool isOwn(const MP4MetadataItem &item) {
     return item.keySpace() == ownKeySpace || keys.contains(item.key());
 }
 
+/// Whether there is nothing to be taken over, rather than nothing that can be read now.
+bool hasNoTags(const Error &problem, Error *error) {
+    return problem.isNoSuchFile() || isDamage(problem) || fail(error, problem);
+}
+
 bool copyMpeg4(const Url &from, const Url &to, Error *error) {
-    const auto old = MP4File::fileForReadingFromURL(from);
-    const auto file = old ? MP4File::fileForUpdatingURL(to, error) : nullptr;
+    Error problem;
+    const auto old = MP4File::fileForReadingFromURL(from, &problem);
+    if (!old)
+        return hasNoTags(problem, error);
+    const auto file = MP4File::fileForUpdatingURL(to, error);
     if (!file)
-        return !old;
+        return false;
     QList<MP4MetadataItem> items = old->metadata();
     items.removeIf(isOwn);
     const auto chapters = old->chapters().value_or(QList<MP4Chapter>());
@@ -44,13 +53,16 @@ bool copyMpeg4(const Url &from, const Url &to, Error *error) {
     file->setMetadata(items);
     if (const Box *list = old->document().movie().find("meta"))
         file->document().movie().findOrAdd("meta") = *list;
+    if (const Error &failure = old->document().readFailure(); failure && !isDamage(failure))
+        return fail(error, failure);
     return file->close(error);
 }
 
 bool copyRiff(const Url &from, const Url &to, Error *error) {
     RiffFile old, file;
-    if (!old.open(from.path(), RiffFile::Access::Read))
-        return true;
+    Error problem;
+    if (!old.open(from.path(), RiffFile::Access::Read, &problem))
+        return hasNoTags(problem, error);
     if (!file.open(to.path(), RiffFile::Access::ReadWrite, error))
         return false;
     constexpr quint32 list = fourCharCode("LIST");
@@ -70,30 +82,42 @@ bool copyRiff(const Url &from, const Url &to, Error *error) {
     return file.close(error);
 }
 
-/// The tag at the start of a file; null without one.
-QByteArray id3TagOf(const DiskFile &file) {
-    const QByteArray header = file.readAt(0, 10);
-    return header.startsWith("ID3") ? file.readAt(0, ID3Frames::sizeOfTag(header)) : QByteArray();
+/// The tag at the start of a file; empty without one. Nothing when it can't be read.
+std::optional<QByteArray> id3TagOf(const DiskFile &file, Error *error) {
+    constexpr quint64 headerSize = 10;
+    const auto size = file.size(error);
+    const QByteArray header = size ? file.readAt(0, std::min(*size, headerSize), error) : QByteArray();
+    const quint64 tagSize =
+        quint64(header.size()) == headerSize && header.startsWith("ID3") ? ID3Frames::sizeOfTag(header) : 0;
+    const QByteArray tag = header.isNull() ? header : file.readAt(0, tagSize <= *size ? tagSize : 0, error);
+    return tag.isNull() ? std::nullopt : std::optional(tag);
 }
 
 bool copyId3(const Url &from, const Url &to, Error *error) {
     DiskFile old, file, written;
     ID3Frames tag;
-    const QByteArray oldTag = old.open(from.path(), DiskFile::Mode::Reading) ? id3TagOf(old) : QByteArray();
-    if (oldTag.isNull() || !tag.parse(oldTag))
+    Error problem;
+    const auto oldTag =
+        old.open(from.path(), DiskFile::Mode::Reading, &problem) ? id3TagOf(old, &problem) : std::nullopt;
+    if (!oldTag)
+        return hasNoTags(problem, error);
+    if (oldTag->isEmpty() || !tag.parse(*oldTag))
         return true;
     for (const char *frame : {"TIT2", "TSSE", "TLEN", "CHAP", "CTOC", "SYLT", "ETCO", "MLLT", "SYTC", "POSS",
              "SEEK", "ASPI", "TT2", "TSS", "TLE", "SLT", "ETC", "MLL", "STC"})
         tag.remove(frame);
     tag.removeUserText(ownKeySpace + u".infoDictionary"_s);
     auto &files = FileManager::defaultManager();
+    const QByteArray bytes = tag.toBytes();
     const QString temporary = files.createTemporaryFile(to.path(), error);
     const bool isCopied = !temporary.isNull() && file.open(to.path(), DiskFile::Mode::Reading, error) &&
                           written.open(temporary, DiskFile::Mode::Writing, error) &&
-                          written.writeAt(0, tag.toBytes(), error);
-    const auto soundOffset = quint64(id3TagOf(file).size());
+                          written.writeAt(0, bytes, error);
+    const auto newTag = isCopied ? id3TagOf(file, error) : std::nullopt;
+    const auto size = newTag ? file.size(error) : std::nullopt;
+    const auto soundOffset = newTag ? quint64(newTag->size()) : 0;
     const bool isDone =
-        isCopied && written.copyFrom(file, soundOffset, file.size() - soundOffset, written.size(), error) &&
+        size && written.copyFrom(file, soundOffset, *size - soundOffset, quint64(bytes.size()), error) &&
         files.replaceItem(to.path(), temporary, error);
     if (!isDone && !temporary.isNull())
         files.removeItem(temporary);

@@ -23,13 +23,16 @@ Format formatWithExtension(const QString &extension) {
         [] { return std::make_shared<T>(); }};
 }
 
-/// The extension that fits the content; null when that is none of those that are known.
-QString extensionOfContent(const QString &path) {
+/// The extension that fits the content; null when that is none of those that are known, or there is no such
+/// file.
+QString extensionOfContent(const QString &path, Error *error) {
     constexpr quint64 signatureSize = 12;
     DiskFile file;
-    if (!file.open(path, DiskFile::Mode::Reading))
-        return {};
-    const QByteArray start = file.readAt(0, std::min(file.size(), signatureSize));
+    Error problem;
+    const auto size = file.open(path, DiskFile::Mode::Reading, &problem) ? file.size(&problem) : std::nullopt;
+    const QByteArray start = size ? file.readAt(0, std::min(*size, signatureSize), &problem) : QByteArray();
+    if (problem && !problem.isNoSuchFile())
+        fail(error, problem);
     if (quint64(start.size()) < signatureSize)
         return {};
     for (const char *box : {"ftyp", "moov", "mdat", "wide", "free", "skip"})
@@ -47,12 +50,36 @@ QString extensionOfContent(const QString &path) {
     return {};
 }
 
+/// Nobody knows in which format it would have to be changed.
+class UnreadableFile final : public RecordingFile {
+public:
+    explicit UnreadableFile(const Error &reason)
+        : m_reason(reason) {}
+    QVariantMap loadMetadataAndReturnError(Error *error) override { return refuse<QVariantMap>(error); }
+    bool saveMetadata(const QVariantMap &, Error *error) override { return refuse<bool>(error); }
+    std::shared_ptr<BookmarkList> loadBookmarksAndReturnError(Error *error) override {
+        return refuse<std::shared_ptr<BookmarkList>>(error);
+    }
+    bool saveBookmarks(const BookmarkList &, Error *error) override { return refuse<bool>(error); }
+    MP4Subtitle loadTranscriptionAndReturnError(Error *error) override { return refuse<MP4Subtitle>(error); }
+    bool saveTranscription(const MP4Subtitle &, Error *error) override { return refuse<bool>(error); }
+
+private:
+    template <typename T>
+    T refuse(Error *error) const {
+        fail(error, m_reason);
+        return {};
+    }
+    const Error m_reason;
+};
+
 std::mutex formatsLock;
 
 std::vector<Format> &formats() {
     // Never destroyed, since files may still be read while the program ends.
     static auto &formats = *new std::vector<Format>{formatWithExtension<RecordingFileM4A>(u"m4a"_s),
-        formatWithExtension<RecordingFileWAV>(u"wav"_s), formatWithExtension<RecordingFileMP3>(u"mp3"_s)};
+        formatWithExtension<RecordingFileWAV>(u"wav"_s), formatWithExtension<RecordingFileMP3>(u"mp3"_s),
+        formatWithExtension<RecordingFileMP4>(u"mp4"_s)};
     return formats;
 }
 } // namespace
@@ -76,12 +103,23 @@ std::shared_ptr<RecordingFile> RecordingFile::recordingFileWithURL(const Url &ur
     // Many files are named after another format, which would write its metadata into their sound.
     static const QStringList ownExtensions{u"m4a"_s, u"wav"_s, u"mp3"_s};
     const QString extension = url.pathExtension().toLower();
-    const QString fitting = ownExtensions.contains(extension) ? extensionOfContent(url.path()) : QString();
+    Error problem;
+    const QString fitting =
+        ownExtensions.contains(extension) ? extensionOfContent(url.path(), &problem) : QString();
     if (!fitting.isNull() && fitting != extension)
         format = formatFor(url.deletingPathExtension().appendingPathExtension(fitting));
-    auto file = format == known.end() ? std::make_shared<RecordingFile>() : format->make();
+    auto file = problem                 ? std::make_shared<UnreadableFile>(problem)
+                : format == known.end() ? std::make_shared<RecordingFile>()
+                                        : format->make();
     file->setFileURL(url);
     return file;
+}
+
+bool isDamage(const Error &error) {
+    return error.domain() == OSStatusErrorDomain ||
+           error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
+           error.is(CocoaErrorDomain, CocoaError::FileReadTooLarge) ||
+           error.is(CocoaErrorDomain, CocoaError::FeatureUnsupported);
 }
 
 bool RecordingFile::setFileTypeNotSupportedError(Error *error) {
@@ -195,7 +233,7 @@ bool RecordingFile::repairFile(const Keeper &keep, Error *error) {
     };
     bool isRepaired = isFree && files.copyItem(path, copy, error) &&
                       repairFileAtURL(Url::fromFilePath(copy, false), error) && mayReplace() && isKept() &&
-                      files.replaceItem(path, copy, error);
+                      mayReplace() && files.replaceItem(path, copy, error);
     files.removeItem(folder);
     return isRepaired;
 }

@@ -12,6 +12,10 @@
 
 inline const QString RecordingFileErrorDomain = u"RecordingFileErrorDomain"_s;
 
+/// Whether a file was read and makes no sense. Any other failure to read one says nothing about what it
+/// holds.
+bool isDamage(const Error &error);
+
 inline const QString RecordingFileAudioPropertyKeyFileModificationDate = u"fileModificationDate"_s;
 inline const QString RecordingFileAudioPropertyKeyFileSize = u"fileSize"_s;
 inline const QString RecordingFileAudioPropertyKeyDuration = u"duration"_s;

@@ -2,6 +2,7 @@
 
 #include "MPEG4/MP4File.h"
 #include "MPEG4/Track.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/Repair/M4ARepair.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 
@@ -30,18 +31,30 @@ QByteArray storedFormIn(const MP4MetadataItem &item) {
 }
 
 QVariantMap metadataIn(const QList<MP4MetadataItem> &items) {
-    QVariantMap metadata;
+    QVariantMap own;
+    QString title;
+    std::optional<Date> date;
     for (const MP4MetadataItem &item : items) {
-        if (item.key() == titleKey && !item.stringValue().isNull())
-            metadata.insert(RecordingFileMetadataKeyTitle, item.stringValue());
+        if (item.key() == titleKey && !item.stringValue().isEmpty())
+            title = item.stringValue();
         else if (item.key() == dateKey && item.dateValue())
-            metadata.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*item.dateValue()));
-        if (!isOwn(item, dictionaryKey))
-            continue;
-        metadata.insert(valueInStoredForm(storedFormIn(item), dictionaryRoot).toMap());
-        break;
+            date = item.dateValue();
+        else if (own.isEmpty() && isOwn(item, dictionaryKey))
+            own = valueInStoredForm(storedFormIn(item), dictionaryRoot).toMap();
     }
-    return metadata;
+    // What differs from ours was given later, by a program that keeps our items. Its dates are whole seconds.
+    if (!title.isEmpty())
+        own.insert(RecordingFileMetadataKeyTitle, title);
+    const QVariant ownDate = own.value(RecordingFileMetadataKeyDate);
+    if (date && (!isDate(ownDate) || std::abs(ownDate.value<Date>().secondsSince(*date)) >= 1))
+        own.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*date));
+    return own;
+}
+
+/// What a file says is worth nothing where it couldn't be read.
+bool wasRead(const MP4File &file, Error *error) {
+    const Error &problem = file.document().readFailure();
+    return !problem || fail(error, problem);
 }
 
 /// Replaces an item of ours, which comes last then. Others may have several of one key.
@@ -80,12 +93,17 @@ QStringList identifiersIn(const QList<MP4MetadataItem> &items) {
 /// What a memo's file holds beside its sound.
 struct Content {
     explicit Content(const Url &url) {
-        if (const auto file = MP4File::fileForReadingFromURL(url)) {
+        if (const auto file = MP4File::fileForReadingFromURL(url, &problem)) {
             metadata = file->metadata();
             chapters = file->chapters().value_or(QList<MP4Chapter>());
             subtitle = file->subtitle();
+            wasRead(*file, &problem);
         }
     }
+    /// Not for damage, which leaves what can be read of it.
+    bool wasReached(Error *error) const { return !problem || isDamage(problem) || fail(error, problem); }
+
+    Error problem;
 
     QList<MP4MetadataItem> metadata;
     QList<MP4Chapter> chapters;
@@ -109,6 +127,8 @@ bool areWhole(const QList<MP4Chapter> &chapters) {
 /// Gives a repaired file back what could still be read of the damaged one and didn't survive.
 bool restoreContent(const Url &url, const Content &old, Error *error) {
     const Content repaired(url);
+    if (!repaired.wasReached(error))
+        return false;
     const auto positions = [](const QList<MP4Chapter> &chapters) {
         QList<double> positions;
         for (const MP4Chapter &chapter : chapters)
@@ -149,8 +169,9 @@ std::shared_ptr<MP4File> RecordingFileM4A::fileForUpdating(Error *error) const {
 }
 
 QVariantMap RecordingFileM4A::loadMetadataAndReturnError(Error *error) {
-    auto file = fileForReading(error);
-    return file ? metadataIn(file->metadata()) : QVariantMap();
+    const auto file = fileForReading(error);
+    const QVariantMap metadata = file ? metadataIn(file->metadata()) : QVariantMap();
+    return file && wasRead(*file, error) ? metadata : QVariantMap();
 }
 
 bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
@@ -180,9 +201,9 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
 std::shared_ptr<BookmarkList> RecordingFileM4A::loadBookmarksAndReturnError(Error *error) {
     auto file = fileForReading(error);
     auto chapters = file ? file->chapters() : std::nullopt;
-    if (!chapters)
+    QStringList identifiers = chapters ? identifiersIn(file->metadata()) : QStringList();
+    if (!file || !wasRead(*file, error) || !chapters)
         return nullptr;
-    QStringList identifiers = identifiersIn(file->metadata());
     // Until they are saved, a memo knows by them which ones it has moved.
     if (identifiers.size() < chapters->size()) {
         QByteArray all = QByteArray::number(movieDuration(file->document().movie()));
@@ -203,13 +224,14 @@ std::shared_ptr<BookmarkList> RecordingFileM4A::loadBookmarksAndReturnError(Erro
 }
 
 bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error) {
-    auto file = fileForUpdating(error);
+    const auto whole = withPictures(bookmarks, error);
+    const auto file = whole ? fileForUpdating(error) : nullptr;
     if (!file)
         return false;
     QList<MP4Chapter> chapters;
     QVariantList identifiers;
     QByteArray cover;
-    for (const auto &bookmark : bookmarks.bookmarks()) {
+    for (const auto &bookmark : whole->bookmarks()) {
         QByteArray picture = bookmark->imageData();
         chapters.append({bookmark->position(), bookmark->text(), picture});
         identifiers.append(bookmark->uid());
@@ -231,8 +253,9 @@ bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error
 }
 
 MP4Subtitle RecordingFileM4A::loadTranscriptionAndReturnError(Error *error) {
-    auto file = fileForReading(error);
-    return file ? file->subtitle() : MP4Subtitle();
+    const auto file = fileForReading(error);
+    const MP4Subtitle subtitle = file ? file->subtitle() : MP4Subtitle();
+    return file && wasRead(*file, error) ? subtitle : MP4Subtitle();
 }
 
 bool RecordingFileM4A::saveTranscription(const MP4Subtitle &transcription, Error *error) {
@@ -246,7 +269,8 @@ bool RecordingFileM4A::needsUpdateFormat() const {
     if (!file || file->chapters())
         return false;
     auto tracks = tracksOf(std::as_const(*file).document().movie());
-    return !tracks.empty() && !referencesOf(*tracks.front(), fourCharCode("chap")).empty();
+    return wasRead(*file, nullptr) && !tracks.empty() &&
+           !referencesOf(*tracks.front(), fourCharCode("chap")).empty();
 }
 
 bool RecordingFileM4A::updateFormatAndReturnError(Error *error) {
@@ -261,8 +285,9 @@ bool RecordingFileM4A::updateFormatAndReturnError(Error *error) {
 }
 
 bool RecordingFileM4A::needsRepair() const {
-    QVariantMap properties = loadAudioPropertiesAndReturnError();
-    if (!properties.contains(RecordingFileAudioPropertyKeyFileSize))
+    Error problem;
+    QVariantMap properties = loadAudioPropertiesAndReturnError(&problem);
+    if (!properties.contains(RecordingFileAudioPropertyKeyFileSize) || (problem && !isDamage(problem)))
         return false;
     QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
     return !duration.isValid() ||
@@ -272,7 +297,23 @@ bool RecordingFileM4A::needsRepair() const {
 
 bool RecordingFileM4A::repairFileAtURL(const Url &url, Error *error) {
     const Content old(url);
-    return runRepair([&](const auto &callback) {
+    return old.wasReached(error) && runRepair([&](const auto &callback) {
         return M4ARepair(url.path(), callback, quint32(expectedSampleRate()), error);
     }) && restoreContent(url, old, error);
+}
+
+QVariantMap RecordingFileMP4::loadMetadataAndReturnError(Error *error) {
+    RecordingFileM4A file;
+    file.setFileURL(fileURL());
+    Error problem;
+    const QVariantMap metadata = file.loadMetadataAndReturnError(&problem);
+    if (problem && !isDamage(problem))
+        fail(error, problem);
+    else
+        setFileTypeNotSupportedError(error);
+    QVariantMap foreign;
+    for (const QString &key : {RecordingFileMetadataKeyTitle, RecordingFileMetadataKeyDate})
+        if (metadata.contains(key))
+            foreign.insert(key, metadata.value(key));
+    return foreign;
 }

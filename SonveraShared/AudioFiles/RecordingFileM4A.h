@@ -27,3 +27,10 @@ private:
     std::shared_ptr<MP4File> fileForReading(Error *error) const;
     std::shared_ptr<MP4File> fileForUpdating(Error *error) const;
 };
+
+/// Other MPEG-4 files, of which only title and date are read. All that a memo has of its own lies beside
+/// them, as the error says that comes with both.
+class RecordingFileMP4 : public RecordingFile {
+public:
+    QVariantMap loadMetadataAndReturnError(Error *error = nullptr) override;
+};

@@ -11,6 +11,7 @@
 #include <id3v2tag.h>
 #include <mpegfile.h>
 #include <textidentificationframe.h>
+#include <tiostream.h>
 
 namespace {
 const char *const titleFrame = "TIT2";
@@ -33,6 +34,59 @@ TagLib::ID3v2::UserTextIdentificationFrame *dictionaryFrameIn(const TagLib::ID3v
     return nullptr;
 }
 
+/// A file for the library, which by itself takes what it can't read for the file's end, and so for one
+/// without tags.
+class ReadOnlyStream final : public TagLib::IOStream {
+public:
+    explicit ReadOnlyStream(const DiskFile &file)
+        : m_file(file)
+        , m_name(systemPath(file.path()))
+        , m_size(qint64(file.size(&m_failure).value_or(0))) {}
+    const Error &failure() const { return m_failure; }
+
+    TagLib::FileName name() const override { return m_name.constData(); }
+    TagLib::ByteVector readBlock(unsigned long length) override {
+        const qint64 count = std::clamp<qint64>(m_size - m_place, 0, qint64(length));
+        TagLib::ByteVector bytes(unsigned(count), '\0');
+        if (!m_file.readAt(quint64(m_place), bytes.data(), size_t(count), &m_failure))
+            return {};
+        m_place += count;
+        return bytes;
+    }
+    void seek(long offset, Position from) override {
+        m_place = std::max<qint64>(offset + (from == Current ? m_place : from == End ? m_size : 0), 0);
+    }
+    long tell() const override { return m_place; }
+    long length() override { return m_size; }
+    bool isOpen() const override { return m_file.isOpen(); }
+    bool readOnly() const override { return true; }
+    void writeBlock(const TagLib::ByteVector &) override {}
+    void insert(const TagLib::ByteVector &, unsigned long, unsigned long) override {}
+    void removeBlock(unsigned long, unsigned long) override {}
+    void truncate(long) override {}
+
+private:
+    const DiskFile &m_file;
+    const QByteArray m_name;
+    Error m_failure;
+    const qint64 m_size;
+    qint64 m_place = 0;
+};
+
+struct TaggedFile {
+    explicit TaggedFile(const DiskFile &file)
+        : stream(file)
+        , tags(&stream, TagLib::ID3v2::FrameFactory::instance(), false) {}
+    bool wasRead(Error *error) const {
+        if (stream.failure())
+            return fail(error, stream.failure());
+        return tags.isValid() || fail(error, Error::cocoa(CocoaError::FileReadCorruptFile));
+    }
+
+    ReadOnlyStream stream;
+    TagLib::MPEG::File tags;
+};
+
 QString textIn(const TagLib::ID3v2::Tag &tag, const char *frame) {
     const auto &frames = tag.frameList(frame);
     return frames.isEmpty() ? QString() : textOf(frames.front()->toString());
@@ -40,27 +94,30 @@ QString textIn(const TagLib::ID3v2::Tag &tag, const char *frame) {
 
 /// Nothing for a year alone.
 std::optional<Date> dateIn(const QString &text) {
-    QDateTime dateTime = QDateTime::fromString(text, Qt::ISODate);
+    constexpr qsizetype dayOnly = 10;
+    // Read as a local time, one that summer time skips wouldn't exist.
+    const QString time = text.size() == dayOnly ? text + u"T00:00:00Z"_s : text + u'Z';
+    QDateTime dateTime = QDateTime::fromString(time, Qt::ISODate);
     if (!dateTime.isValid())
-        return {};
-    dateTime.setTimeSpec(Qt::UTC);
-    return Date::fromDateTime(dateTime);
+        dateTime = QDateTime::fromString(text, Qt::ISODate);
+    return dateTime.isValid() ? std::optional(Date::fromDateTime(dateTime)) : std::nullopt;
 }
 
 QVariantMap metadataIn(TagLib::MPEG::File &file) {
     QVariantMap metadata;
     const TagLib::ID3v2::Tag &tag = *file.ID3v2Tag(true);
-    QString title = textIn(tag, titleFrame);
+    const QString title = textIn(tag, titleFrame);
     // Tags of other kinds count where that one says nothing.
     if (title.isEmpty() && !file.tag()->title().isEmpty())
-        title = textOf(file.tag()->title());
-    if (!title.isNull())
-        metadata.insert(RecordingFileMetadataKeyTitle, title);
+        metadata.insert(RecordingFileMetadataKeyTitle, textOf(file.tag()->title()));
     if (auto date = dateIn(textIn(tag, dateFrame)))
         metadata.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*date));
     auto dictionary = dictionaryFrameIn(tag);
     if (dictionary && dictionary->fieldList().size() > 1)
         metadata.insert(valueInStoredForm(textOf(dictionary->fieldList()[1]).toUtf8()).toMap());
+    // One that differs from ours was given later, by a program that keeps our texts.
+    if (!title.isEmpty())
+        metadata.insert(RecordingFileMetadataKeyTitle, title);
     return metadata;
 }
 
@@ -113,9 +170,13 @@ constexpr quint64 oldTagSize = 128;
 /// The old tag at the end of a file, where it has one, which some players read first.
 bool setOldTitle(DiskFile &file, const QString &title, Error *error) {
     constexpr qsizetype titleSize = 30;
-    const quint64 size = file.size();
-    if (title.isNull() || size < oldTagSize || file.readAt(size - oldTagSize, 3) != "TAG")
-        return true;
+    const auto whole = file.size(error);
+    const quint64 size = whole.value_or(0);
+    if (title.isNull() || size < oldTagSize)
+        return whole.has_value();
+    const QByteArray mark = file.readAt(size - oldTagSize, 3, error);
+    if (mark != "TAG")
+        return !mark.isNull();
     // A title that the old tag can't hold is better left out than wrong.
     const QByteArray text = QString::fromLatin1(title.toLatin1()) == title ? title.toLatin1() : QByteArray();
     return file.writeAt(size - oldTagSize + 3, text.leftJustified(titleSize, '\0', true), error);
@@ -123,10 +184,11 @@ bool setOldTitle(DiskFile &file, const QString &title, Error *error) {
 } // namespace
 
 QVariantMap RecordingFileMP3::loadMetadataAndReturnError(Error *error) {
-    if (!hasFileURL(error))
+    DiskFile file;
+    if (!hasFileURL(error) || !file.open(fileURL().path(), DiskFile::Mode::Reading, error))
         return {};
-    TagLib::MPEG::File file(systemPath(fileURL().path()).constData(), false);
-    return file.isValid() ? metadataIn(file) : QVariantMap();
+    TaggedFile tagged(file);
+    return tagged.wasRead(error) ? metadataIn(tagged.tags) : QVariantMap();
 }
 
 bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
@@ -136,12 +198,15 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     DiskFile old, written;
     if (!old.openLocked(path, DiskFile::Mode::Writing, error))
         return false;
-    TagLib::MPEG::File file(systemPath(path).constData(), false);
-    if (!file.isValid())
-        return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, path));
-    const bool hasTag = old.readAt(0, 3) == "ID3" && file.hasID3v2Tag();
+    TaggedFile tagged(old);
+    const QByteArray header = old.readAt(0, 10, error);
+    const auto oldSize = old.size(error);
+    if (header.isNull() || !oldSize || !tagged.wasRead(error))
+        return false;
+    TagLib::MPEG::File &file = tagged.tags;
+    const bool hasTag = header.startsWith("ID3") && file.hasID3v2Tag();
     // What follows is other programs', a second tag for one.
-    const quint64 audioOffset = hasTag ? ID3Frames::sizeOfTag(old.readAt(0, 10)) : 0;
+    const quint64 audioOffset = hasTag ? ID3Frames::sizeOfTag(header) : 0;
     ID3Frames tag;
     const QByteArray oldTag = hasTag ? old.readAt(0, audioOffset, error) : convertedTag(file);
     if (oldTag.isNull())
@@ -161,12 +226,13 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     if (temporary.isNull())
         return false;
     const QString title = metadata.value(RecordingFileMetadataKeyTitle).toString();
-    const quint64 size = old.size(), end = size - (file.hasID3v1Tag() ? oldTagSize : 0);
+    const quint64 size = *oldSize, end = size - (file.hasID3v1Tag() ? oldTagSize : 0);
     quint64 apeSize = 0;
     const QByteArray apeTag = retitledApeTag(file, title, &apeSize);
     const quint64 apeOffset = end - apeSize;
+    quint64 place = quint64(bytes.size());
     const auto copy = [&](quint64 from, quint64 to) {
-        return written.copyFrom(old, from, to - from, written.size(), error);
+        return written.copyFrom(old, from, to - from, std::exchange(place, place + to - from), error);
     };
     const auto mayReplace = [&] {
         return !old.hasChangedSinceLocked() || fail(error, Error::cocoa(CocoaError::FileLocking, path));
@@ -174,9 +240,9 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
     bool isSaved = audioOffset <= apeOffset && apeOffset <= size &&
                    written.open(temporary, DiskFile::Mode::Writing, error) &&
                    written.writeAt(0, bytes, error) && copy(audioOffset, apeOffset) &&
-                   written.writeAt(written.size(), apeTag, error) && copy(end, size) &&
-                   setOldTitle(written, title, error) && written.sync(error) && mayReplace() &&
-                   files.replaceItem(path, temporary, error);
+                   written.writeAt(std::exchange(place, place + quint64(apeTag.size())), apeTag, error) &&
+                   copy(end, size) && setOldTitle(written, title, error) && written.sync(error) &&
+                   mayReplace() && files.replaceItem(path, temporary, error);
     if (!isSaved)
         files.removeItem(temporary);
     return isSaved;

@@ -1,6 +1,7 @@
 #include "SonveraShared/AudioFiles/RecordingFileWAV.h"
 
 #include "Platform/Audio/Riff.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
@@ -226,23 +227,26 @@ std::shared_ptr<BookmarkList> RecordingFileWAV::loadBookmarksAndReturnError(Erro
         fail(error, problem);
         return nullptr;
     }
-    auto markers = file.markers();
-    if (markers.isEmpty())
-        return stored;
-    auto marked = BookmarkList::listWithBookmarks(bookmarksOf(markers, sampleRateOf(file)));
+    const auto markers = file.markers(error);
+    if (!markers || markers->isEmpty())
+        return markers ? stored : nullptr;
+    auto marked = BookmarkList::listWithBookmarks(bookmarksOf(*markers, sampleRateOf(file)));
     return stored ? mergedList(*stored, *marked, file.dataSize()) : marked;
 }
 
 bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error) {
     RiffFile file;
-    if (!open(file, true, error))
+    const auto whole = withPictures(bookmarks, error);
+    if (!whole || !open(file, true, error))
         return false;
-    const QByteArray payload = payloadOf(variantOf(bookmarks.copy()));
-    const auto old = file.markers();
-    const auto markers = markersOf(bookmarks, sampleRateOf(file), old);
+    const QByteArray payload = payloadOf(variantOf(whole));
+    const auto old = file.markers(error);
+    if (!old)
+        return false;
+    const auto markers = markersOf(bookmarks, sampleRateOf(file), *old);
     // Beside the new list, old markers would look like another program's additions.
-    bool isSaved = old == markers ? file.setChunk(bookmarksChunk, payload, error)
-                                  : file.setChunkWithoutMarkers(bookmarksChunk, payload, error);
+    bool isSaved = *old == markers ? file.setChunk(bookmarksChunk, payload, error)
+                                   : file.setChunkWithoutMarkers(bookmarksChunk, payload, error);
     if (!isSaved)
         return false;
     // The bookmarks are saved; markers that can't be written are told, but no failure.
@@ -267,8 +271,10 @@ bool RecordingFileWAV::saveTranscription(const MP4Subtitle &transcription, Error
 }
 
 bool RecordingFileWAV::needsRepair() const {
-    QVariantMap properties = loadAudioPropertiesAndReturnError();
-    return properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > largestIntactFile &&
+    Error problem;
+    QVariantMap properties = loadAudioPropertiesAndReturnError(&problem);
+    return (!problem || isDamage(problem)) &&
+           properties.value(RecordingFileAudioPropertyKeyFileSize).toLongLong() > largestIntactFile &&
            properties.value(RecordingFileAudioPropertyKeyDuration).toDouble() == 0;
 }
 

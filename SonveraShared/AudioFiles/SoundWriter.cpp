@@ -51,8 +51,13 @@ std::unique_ptr<AudioFileWriter> openSoundWriter(
         fail(error, problem);
         return nullptr;
     }
-    if (file.size() > 0) {
-        if (file.readAt(0, 4) != "RIFF")
+    // What isn't known to be empty mustn't be written from the start.
+    const auto size = file.isOpen() ? file.size(error) : std::optional<quint64>(0);
+    const QByteArray start = size && *size > 0 ? file.readAt(0, std::min<quint64>(*size, 4), error) : "";
+    if (!size || start.isNull())
+        return nullptr;
+    if (*size > 0) {
+        if (start != "RIFF")
             return Mpeg4SoundWriter::open(path, settings, error);
         auto writer = std::make_unique<WavWriter>();
         return writer->openExisting(path, error) ? std::move(writer) : nullptr;
@@ -69,10 +74,11 @@ bool isWithoutSound(const QString &path) {
     // Nobody needs more for its header.
     constexpr quint64 mostBytes = 4096;
     DiskFile file;
-    if (!file.open(path, DiskFile::Mode::Reading) || file.size() > mostBytes)
+    const auto size = file.open(path, DiskFile::Mode::Reading) ? file.size() : std::nullopt;
+    if (!size || *size > mostBytes)
         return false;
-    const QByteArray content = file.readAt(0, qint64(file.size()));
-    if (quint64(content.size()) != file.size())
+    const QByteArray content = file.readAt(0, *size);
+    if (quint64(content.size()) != *size)
         return false;
     if (content.isEmpty())
         return true;

@@ -42,10 +42,19 @@ Bookmark::Pointer Bookmark::bookmarkWithPosition(
     return bookmarkWithTime(MediaTime::fromSeconds(position, millisecondsPerSecond), text, imageData, uid);
 }
 
-QByteArray Bookmark::imageData() const {
+QByteArray Bookmark::imageData(Error *error) const {
     if (!m_imageData.isNull() || imageFileName().isEmpty())
         return m_imageData;
-    return FileManager::defaultManager().contentsOfFile(absoluteImageFilePath());
+    return FileManager::defaultManager().contentsOfFile(absoluteImageFilePath(), error);
+}
+
+/// In memory, since the file goes with this bookmark; unless it can't be read for a moment.
+Bookmark::Pointer Bookmark::keepingPicture(const Pointer &changed) const {
+    Error problem;
+    changed->m_imageData = imageData(&problem);
+    if (problem && !problem.isNoSuchFile())
+        changed->setImageFileName(imageFileName());
+    return changed;
 }
 
 void Bookmark::setImageFileName(const QString &name) {
@@ -70,19 +79,19 @@ QImage Bookmark::imageWithText() const {
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingUID(const QString &uid) const {
-    return bookmarkWithTime(m_time, m_text, imageData(), uid);
+    return keepingPicture(bookmarkWithTime(m_time, m_text, {}, uid));
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingTime(const MediaTime &time) const {
-    return bookmarkWithTime(time, m_text, imageData(), m_uid);
+    return keepingPicture(bookmarkWithTime(time, m_text, {}, m_uid));
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingPosition(double position) const {
-    return bookmarkWithPosition(position, m_text, imageData(), m_uid);
+    return keepingPicture(bookmarkWithPosition(position, m_text, {}, m_uid));
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingText(const QString &text) const {
-    return bookmarkWithTime(m_time, text, imageData(), m_uid);
+    return keepingPicture(bookmarkWithTime(m_time, text, {}, m_uid));
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingImageData(const QByteArray &data) const {

@@ -40,8 +40,9 @@ public:
     /// Null when there is none.
     const QString &text() const { return m_text; }
     void setText(const QString &text) { m_text = text; }
-    /// The picture in memory, else the file's, which is read each time. Null when there is none.
-    QByteArray imageData() const;
+    /// The picture in memory, else the file's, which is read each time. Null when there is none, and, with an
+    /// error, when it can't be read.
+    QByteArray imageData(Error *error = nullptr) const;
     void setImageData(const QByteArray &data) { m_imageData = data; }
     QString imageFileName() const {
         const std::lock_guard lock(monitor());
@@ -97,6 +98,8 @@ public:
     QString XMLString() const override;
 
 private:
+    Pointer keepingPicture(const Pointer &changed) const;
+
     QString m_uid;
     MediaTime m_time = MediaTime::zero();
     QString m_text;

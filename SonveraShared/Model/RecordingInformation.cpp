@@ -176,23 +176,28 @@ QVariantMap Recording::allInfoDictionaryFromURLCoordinately(const Url &url, Erro
     coordinator.read(
         url, 0,
         [&](const Url &place) {
-            QVariantMap metadata =
-                RecordingFile::recordingFileWithURL(place)->loadMetadataAndReturnError(&problem);
+            const auto recorded = RecordingFile::recordingFileWithURL(place);
+            QVariantMap metadata = recorded->loadMetadataAndReturnError(&problem);
             const quint64 fingerprint = metadata.contains(uidKey) ? 0 : fingerprintOfFile(place);
             // Some formats have no room for it.
-            if (problem.domain() == RecordingFileErrorDomain && url == currentURL()) {
-                Error unreadable;
-                metadata = withExtrasOf({},
-                    [&](const QString &name) { return MemoExtras::storedInformation(name, &unreadable); });
-                if (unreadable) {
-                    problem = unreadable;
+            if (problem.domain() == RecordingFileErrorDomain) {
+                problem = {};
+                if (url == currentURL())
+                    metadata.insert(withExtrasOf({},
+                        [&](const QString &name) { return MemoExtras::storedInformation(name, &problem); }));
+                if (problem)
                     return;
-                }
             }
+            // What can't be read for a moment isn't nothing.
+            if (problem && !isDamage(problem))
+                return;
             const QVariantMap file = fileInfoDictionaryFromURL(
                 place, EditList::fromStored(metadata.value(sourceFileDescriptionsKey)).value_or(EditList()));
-            if (!file.contains(durationKey))
+            if (!file.contains(durationKey)) {
+                problem = Error::cocoa(CocoaError::FileReadUnknown, place.path());
+                recorded->loadAudioPropertiesAndReturnError(&problem);
                 return;
+            }
             dictionary = metadata;
             dictionary.insert(file);
             if (fingerprint)

@@ -94,7 +94,10 @@ private:
         const bool exists = FileManager::defaultManager().fileExists(m_part);
         if (!file.open(m_part, exists ? DiskFile::Mode::Writing : DiskFile::Mode::Creating, error))
             return false;
-        qint64 here = qint64(file.size()), total = -1;
+        const auto begun = file.size(error);
+        if (!begun)
+            return false;
+        qint64 here = qint64(*begun), total = -1;
         bool hasReceived = false;
         double lastReceived = MainLoop::shared().uptime();
         for (int failures = 0; total < 0 || here < total;) {
@@ -264,11 +267,13 @@ private:
     bool check(Error *error) {
         constexpr quint64 Portion = 1 << 20;
         DiskFile file;
-        if (!file.open(m_fetched, DiskFile::Mode::Reading, error))
+        const auto size =
+            file.open(m_fetched, DiskFile::Mode::Reading, error) ? file.size(error) : std::nullopt;
+        if (!size)
             return false;
         QCryptographicHash hash(QCryptographicHash::Sha1);
-        for (quint64 offset = 0, size = file.size(); offset < size && !m_progress->isCanceled();) {
-            const QByteArray bytes = file.readAt(offset, std::min(Portion, size - offset), error);
+        for (quint64 offset = 0; offset < *size && !m_progress->isCanceled();) {
+            const QByteArray bytes = file.readAt(offset, std::min(Portion, *size - offset), error);
             if (bytes.isNull())
                 return false;
             hash.addData(bytes);

@@ -54,7 +54,8 @@ TEST(BoxTest, WalksAFileUpToTheFirstPlaceWithoutBox) {
         DiskFile disk;
         EXPECT_TRUE(disk.open(file.fileName(), DiskFile::Mode::Reading));
         QByteArray found;
-        for (const BoxHeader &header : readBoxHeaders(disk))
+        const auto headers = readBoxHeaders(disk, nullptr);
+        for (const BoxHeader &header : headers.value())
             found += QByteArray::number(header.offset) + "+" + QByteArray::number(header.size) + " ";
         return found.trimmed();
     };

@@ -146,10 +146,11 @@ TEST_F(DocumentTest, CommitsKeepSamplesAndTakeNewOnes) {
     QByteArray order;
     DiskFile file;
     ASSERT_TRUE(file.open(path, DiskFile::Mode::Reading));
-    for (const BoxHeader &header : readBoxHeaders(file))
+    const auto boxes = readBoxHeaders(file, nullptr).value();
+    for (const BoxHeader &header : boxes)
         order += BigEndianWriter().u32(header.type).result();
     EXPECT_EQ(order, "ftypmoovmdat");
-    EXPECT_EQ(file.size(), readBoxHeaders(file).back().end());
+    EXPECT_EQ(file.size(), boxes.back().end());
 }
 
 TEST_F(DocumentTest, AFileInFragmentsIsOneAfterTheFirstChange) {

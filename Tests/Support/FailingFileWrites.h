@@ -47,3 +47,31 @@ private:
     const bool m_once;
     std::atomic<int> m_count = 0;
 };
+
+/// While it lives, the n-th look into an open file fails, as in a folder that is out of reach for a moment.
+/// An n of 0 fails nothing and only counts.
+class FailingFileReads : public FileWrites {
+public:
+    explicit FailingFileReads(int n)
+        : m_n(n) {
+        replace(this);
+    }
+    ~FailingFileReads() override { withdraw(); }
+    int count() const { return m_count; }
+
+    ssize_t readAt(int file, void *data, size_t size, off_t offset) override {
+        return fails() ? -1 : FileWrites::readAt(file, data, size, offset);
+    }
+    int status(int file, struct stat *status) override {
+        return fails() ? -1 : FileWrites::status(file, status);
+    }
+
+private:
+    bool fails() {
+        errno = EIO;
+        return ++m_count == m_n;
+    }
+
+    const int m_n;
+    std::atomic<int> m_count = 0;
+};

@@ -385,10 +385,10 @@ int copyWithNewFirstPage(const QString &from, const QString &to) {
         return 0;
     // With 0 as the number of pages, the size of the file counts.
     constexpr quint64 numberOfPages = 28;
-    const quint64 size = source.size();
+    const auto size = source.size();
     const bool isCopied =
-        copy.writeAt(numberOfPages, QByteArray(4, '\0')) &&
-        (size <= quint64(pageSize) || copy.copyFrom(source, pageSize, size - pageSize, pageSize));
+        size && copy.writeAt(numberOfPages, QByteArray(4, '\0')) &&
+        (*size <= quint64(pageSize) || copy.copyFrom(source, pageSize, *size - pageSize, pageSize));
     return isCopied ? pageSize : 0;
 }
 
@@ -408,9 +408,9 @@ public:
         const int pageSize = copyWithNewFirstPage(damagedPath, copyPath);
         const Database copy = openDatabase(copyPath);
         DiskFile pages;
-        m_isInterrupted =
-            pageSize == 0 || !execute(copy.get(), "BEGIN") || !pages.open(copyPath, DiskFile::Mode::Reading);
-        const quint64 count = m_isInterrupted ? 0 : pages.size() / quint64(pageSize);
+        m_isInterrupted = pageSize == 0 || !execute(copy.get(), "BEGIN") ||
+                          !pages.open(copyPath, DiskFile::Mode::Reading) || !pages.size();
+        const quint64 count = m_isInterrupted ? 0 : pages.size().value_or(0) / quint64(pageSize);
         for (quint64 page = 2; page <= count && !m_isInterrupted; ++page) {
             constexpr char pageWithRows = 13;
             if (pages.readAt((page - 1) * quint64(pageSize), 1) != QByteArray(1, pageWithRows))

@@ -40,7 +40,8 @@ LogLines logLinesBefore(const QString &path, quint64 place) {
     DiskFile file;
     if (!file.open(path, DiskFile::Mode::Reading, &failure.error))
         return failure;
-    return linesBefore(file, std::min(place, file.size()), earlierLinesSize);
+    const auto size = file.size(&failure.error);
+    return size ? linesBefore(file, std::min(place, *size), earlierLinesSize) : failure;
 }
 
 LogLines logLinesAfter(const QString &path, quint64 place) {
@@ -48,8 +49,10 @@ LogLines logLinesAfter(const QString &path, quint64 place) {
     DiskFile file;
     if (!file.open(path, DiskFile::Mode::Reading, &failure.error))
         return failure;
-    const quint64 size = file.size();
-    if (size < place || size - place > maximumLogLinesSize)
-        return linesBefore(file, size, maximumLogLinesSize);
-    return linesBetween(file, place, size, true);
+    const auto size = file.size(&failure.error);
+    if (!size)
+        return failure;
+    if (*size < place || *size - place > maximumLogLinesSize)
+        return linesBefore(file, *size, maximumLogLinesSize);
+    return linesBetween(file, place, *size, true);
 }

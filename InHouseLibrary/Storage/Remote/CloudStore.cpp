@@ -135,6 +135,9 @@ QVariantMap CloudStore::send(const Url &url, const Url &contentsFromURL, const C
             fail(error, Error::cocoa(CocoaError::FileReadUnknown, contentsFromURL.path()));
         return {};
     }
+    const auto size = file.size(error);
+    if (!size)
+        return {};
     CloudUpload sent = upload;
     sent.file = file.lastingPath();
     const auto client = clientForURL(url, error);
@@ -148,7 +151,7 @@ QVariantMap CloudStore::send(const Url &url, const Url &contentsFromURL, const C
                     .remoteURL = url,
                     .user = url.user(),
                     .progress = progress},
-        client->lastingUploadAddress(sent, static_cast<qint64>(file.size())), error,
+        client->lastingUploadAddress(sent, static_cast<qint64>(*size)), error,
         [&](CloudClient &sender, Error *reason, const Step &step) {
             item = sender.upload(sent, reason, step);
         });

@@ -195,9 +195,11 @@ Url KTNSFileManagerSFTP::doCreateFileFromURL(const Url &url, const Url &contents
     const QVariantMap &attributes, Error *error, const Progress &progress) {
     logStart("Create file at", url);
     DiskFile file;
-    if (!file.open(contentsFromURL.path(), DiskFile::Mode::Reading, error))
+    const auto length =
+        file.open(contentsFromURL.path(), DiskFile::Mode::Reading, error) ? file.size(error) : std::nullopt;
+    if (!length)
         return {};
-    const qint64 size = static_cast<qint64>(file.size());
+    const qint64 size = static_cast<qint64>(*length);
     const auto send = [&](const Url &to, Error *reason) {
         const auto sendBy = [&](SshSession::Way way) {
             return run(

@@ -44,7 +44,10 @@ bool ScpTransfer::canName(const QByteArray &path) {
 
 bool ScpTransfer::send(SshConnection &connection, const DiskFile &file, const QByteArray &to,
     const SshSession::Progress &progress) {
-    const qint64 size = static_cast<qint64>(file.size());
+    const auto length = file.size();
+    if (!length)
+        return false;
+    const qint64 size = static_cast<qint64>(*length);
     LIBSSH2_CHANNEL *const channel = connection.await(
         [&] { return libssh2_scp_send64(connection.session, to.constData(), 0644, size, 0, 0); });
     if (!channel)

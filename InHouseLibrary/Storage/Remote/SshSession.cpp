@@ -183,7 +183,10 @@ bool SshSession::mayGoOn(Error *error) {
 
 bool SshSession::send(
     const DiskFile &file, const QByteArray &to, Way way, const Progress &progress, Error *error) {
-    const qint64 size = static_cast<qint64>(file.size());
+    const auto length = file.size(error);
+    if (!length)
+        return false;
+    const qint64 size = static_cast<qint64>(*length);
     // By SCP, no server says whether it could take all.
     if (way == Way::Fastest && m_usesScp && ScpTransfer::canName(to)) {
         const bool isSent = ScpTransfer::send(*m_connection, file, to, progress);

@@ -197,7 +197,10 @@ bool BoxClient::download(
 
 QVariantMap BoxClient::send(const CloudUpload &upload, const DiskFile &source,
     const BoxFilesRequestBuilder &builder, Error *error, const Progress &progress) {
-    const quint64 size = source.size();
+    const auto length = source.size(error);
+    if (!length)
+        return {};
+    const quint64 size = *length;
     if (size > largestSingleUpload)
         return itemIn(uploadInPieces(*m_calls, source, upload.replacing, builder, error, progress), error);
     const BoxFileContents contents = {{.file = source.lastingPath(), .length = size}, upload.mimeType};
@@ -226,9 +229,11 @@ QVariantMap BoxClient::arrivedFile(
 
 QVariantMap BoxClient::upload(const CloudUpload &upload, Error *error, const Progress &progress) {
     DiskFile source;
-    if (!source.open(upload.file, DiskFile::Mode::Reading, error))
+    const auto size =
+        source.open(upload.file, DiskFile::Mode::Reading, error) ? source.size(error) : std::nullopt;
+    if (!size)
         return {};
-    progress->setTotalUnitCount(static_cast<qint64>(source.size()));
+    progress->setTotalUnitCount(static_cast<qint64>(*size));
     auto builder = builderFor<BoxFilesRequestBuilder>(upload.item);
     builder.contentCreatedAt = upload.item.creationDate;
     builder.contentModifiedAt = upload.item.modificationDate;
@@ -236,8 +241,7 @@ QVariantMap BoxClient::upload(const CloudUpload &upload, Error *error, const Pro
         Error reason;
         QVariantMap file = send(upload, source, builder, &reason, progress);
         // A session ends with the file, but it may end before.
-        const bool hasSessionEnded =
-            source.size() > largestSingleUpload && reason.is(CloudClientErrorDomain, 404);
+        const bool hasSessionEnded = *size > largestSingleUpload && reason.is(CloudClientErrorDomain, 404);
         // The file may have arrived, and only the answer was lost.
         if (hasSessionEnded || mayBeDone(reason))
             file = arrivedFile(upload, source, progress);

@@ -126,7 +126,10 @@ private:
 
 std::optional<BoxFile> uploadInPieces(BoxCalls &calls, const DiskFile &source, const QString &replacedID,
     const BoxFilesRequestBuilder &builder, Error *error, const BoxCalls::Progress &progress) {
-    const auto size = static_cast<qint64>(source.size());
+    const auto length = source.size(error);
+    if (!length)
+        return std::nullopt;
+    const auto size = static_cast<qint64>(*length);
     std::optional<QVariantMap> session;
     const auto begin = [&](Error *reason) {
         session = calls.ask<QVariantMap>(

@@ -5,9 +5,10 @@
 static constexpr quint32 smallestWindow = 8192;
 
 bool RepairStream::open(const QString &path, Error *error) {
-    if (!m_file.open(path, DiskFile::Mode::Writing, error))
+    const auto size = m_file.open(path, DiskFile::Mode::Writing, error) ? m_file.size(error) : std::nullopt;
+    if (!size)
         return false;
-    m_size = m_file.size();
+    m_size = *size;
     return m_size <= largestFile || fail(error, Error::cocoa(CocoaError::FileReadTooLarge, path));
 }
 

@@ -44,9 +44,10 @@ QByteArray stateOfFile(const Url &url) {
 quint64 fingerprintOfFile(const Url &url) {
     constexpr quint64 partCount = 16, partSize = 4096;
     DiskFile file;
-    if (!file.open(url.path(), DiskFile::Mode::Reading))
+    const auto whole = file.open(url.path(), DiskFile::Mode::Reading) ? file.size() : std::nullopt;
+    if (!whole)
         return 0;
-    const quint64 size = file.size();
+    const quint64 size = *whole;
     QByteArray parts = QByteArray::number(size);
     const quint64 length = std::min(size, partSize);
     parts.resize(parts.size() + qsizetype(partCount * length));

@@ -359,15 +359,16 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
     if (unsaved.changedKeys && fileModificationDateWhenHydrated() != dateBefore) {
         Error unreadable;
         const QVariantMap theirs = file->loadMetadataAndReturnError(&unreadable);
-        if (unreadable && unreadable.domain() != RecordingFileErrorDomain) {
+        if (unreadable && unreadable.domain() != RecordingFileErrorDomain && !isDamage(unreadable)) {
             fail(error, unreadable);
             return;
         }
         const QString owner = theirs.value(RecordingFileMetadataKeyUID).toString();
-        // Some keep but what they know, such as the title.
+        // Some keep but what they know, such as the title. A file that was never read yet says who it is.
+        const bool isTheirs = owner == uid() || (!owner.isEmpty() && !fileModificationDateWhenHydrated());
         for (const QString &key : unsaved.information.keys())
             if (!unsaved.changedKeys->contains(key) &&
-                (owner == uid() || (owner.isEmpty() && theirs.contains(key))))
+                (isTheirs || (owner.isEmpty() && theirs.contains(key))))
                 information.remove(key);
     }
     Error refusal;

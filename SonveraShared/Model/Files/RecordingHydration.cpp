@@ -12,8 +12,6 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 
-#include <QFile>
-
 #include <cmath>
 
 bool Recording::isHydrated() const {
@@ -103,7 +101,9 @@ QVariantMap Recording::readNews(Error *error) {
     const quint64 number = numberOfFile(url);
     QVariantMap dictionary = allInfoDictionaryFromURLCoordinately(url, error);
     if (dictionary.isEmpty()) {
-        noteUnreadableFile(url);
+        // Any other may be readable soon, and nothing would tell.
+        if (isDamage(*error))
+            noteUnreadableFile(url);
         return dictionary;
     }
     // A memo's file says all of it: what it lacks was taken away on another device.
@@ -164,9 +164,7 @@ void Recording::loadBookmarksAndTranscriptionAnew() {
 }
 
 void Recording::noteUnreadableFile(const Url &url) {
-    // A file that can't even be opened may be readable soon, and nothing would tell.
-    if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url) ||
-        !QFile(url.path()).open(QFile::ReadOnly))
+    if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url))
         return;
     MemoWork::memosLogger()->warn("Could not hydrate from file %@", url.toString());
     const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);

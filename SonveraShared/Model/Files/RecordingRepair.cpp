@@ -43,7 +43,8 @@ QVariantMap Recording::fileInfoDictionaryFromURL(const Url &url, const EditList 
         MemoWork::memosLogger()->error("Could not recognize audio container for file %@ (%@)",
             currentURL().toString(), error.localizedDescription());
     const QVariant size = information.value(fileSizeKey);
-    if (size.isValid() && !fileName().isEmpty() && m_askedWriteCoordinations == 0)
+    const bool wasRead = !error || isDamage(error);
+    if (size.isValid() && wasRead && !fileName().isEmpty() && m_askedWriteCoordinations == 0)
         m_needsFileRepair = seemsDamaged(url.pathExtension().toLower(),
             duration.isValid() ? std::optional(duration.toDouble()) : std::nullopt, size.toULongLong());
     return information;

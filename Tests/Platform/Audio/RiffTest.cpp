@@ -163,6 +163,42 @@ TEST_F(RiffFileTest, KeepsChunksThatOthersDidNotCount) {
     }
 }
 
+TEST_F(RiffFileTest, CutsNothingOffBehindTheNamedEnd) {
+    const QByteArray artist = chunk("LIST", "INFO" + chunk("IART", "A")), unknown(21, '\1');
+    const auto named = [](qsizetype size, const QByteArray &content) {
+        return "RIFF" + little(quint32(size)) + "WAVE" + Format + content;
+    };
+    const qsizetype start = 4 + Format.size() + 8;
+    const QByteArray whole = Format + chunk("data", Audio);
+    const struct {
+        const char *name;
+        QByteArray content;
+        qsizetype audio;
+        QByteArray kept;
+    } cases[] = {
+        // As of pipes, of more than 4 GiB, and of recordings that lost power.
+        {"sound", named(start + 1000, "data" + little(1000) + Audio), 3200, {}},
+        {"a little sound", named(start + 3196, "data" + little(3196) + Audio), 3200, {}},
+        {"sound and a chunk", named(start + 1000 + artist.size(), "data" + little(1000) + Audio + artist),
+            3200 + artist.size(), artist},
+        {"unknown bytes", wave(whole + artist) + unknown, 3200, unknown.sliced(8)},
+        {"a pad byte", wave(whole) + '\0', 3200, {}},
+        {"an interrupted change", wave(whole) + chunk("JUNK", "left"), 3200, {}},
+        {"half of one", wave(whole) + chunk("JUNK", QByteArray(500, 'l')).first(300), 3200, {}},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        write(one.content);
+        EXPECT_EQ(audio().size(), one.audio);
+        for (const char *title : {"title", "a longer title", ""})
+            set(Title, title);
+        EXPECT_EQ(audio().size(), one.audio);
+        EXPECT_TRUE(audio().startsWith(Audio));
+        EXPECT_TRUE(content().contains(one.kept));
+        EXPECT_FALSE(content().contains("ll"));
+    }
+}
+
 TEST_F(RiffFileTest, UsesNoRoomBehindAFillerWithoutPadByte) {
     write(wave(
         Format + chunk("data", {}) + chunk("LIST", "INFO") + chunk("JUNK", QByteArray(33, '\0')).chopped(1)));
@@ -195,7 +231,7 @@ TEST_F(RiffFileTest, KeepsMarkers) {
     ASSERT_TRUE(riff.open(path, RiffFile::Access::ReadWrite));
     EXPECT_EQ(riff.markers(), markers);
     ASSERT_TRUE(riff.setMarkers({}));
-    EXPECT_TRUE(riff.markers().isEmpty());
+    EXPECT_EQ(riff.markers(), QList<RiffMarker>());
     EXPECT_EQ(riff.chunk(fourCharCode("LIST")), "INFO" + chunk("INAM", "Title "));
     riff.close();
     EXPECT_EQ(audio(), Audio);
@@ -210,6 +246,10 @@ TEST_F(RiffFileTest, NeverGrowsPastFourGigabytes) {
     Error error;
     EXPECT_FALSE(riff.setChunk(Title, "a longer title", &error));
     EXPECT_TRUE(error);
+    riff.close();
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly) && file.seek(0xfffffff8 - 8));
+    EXPECT_EQ(file.readAll(), QByteArray(8, '\0'));
     EXPECT_TRUE(riff.open(path, RiffFile::Access::Read));
     EXPECT_EQ(riff.dataSize(), 0xfffffff0 - 36);
 }

@@ -2,10 +2,13 @@
 #include "MPEG4/ChapterList.h"
 #include "MPEG4/MP4File.h"
 #include "MPEG4/Track.h"
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Riff.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/PlatformProgress.h"
+#include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/RecordingFileWAV.h"
 #include "SonveraShared/Transcription/SVTranscription.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -314,7 +317,7 @@ TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     ASSERT_TRUE(file->saveBookmarks(*list));
     RiffFile riff;
     ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::ReadWrite));
-    auto markers = riff.markers();
+    auto markers = riff.markers().value();
     ASSERT_EQ(markers.size(), 3);
     EXPECT_EQ(markers[0], (RiffMarker{1, 66150, "a"}));
     QSet<qint32> identifiers{markers[0].identifier, markers[1].identifier, markers[2].identifier};
@@ -337,7 +340,7 @@ TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     // Other programs' notes belong to its number.
     ASSERT_TRUE(file->saveBookmarks(*BookmarkList::listWithBookmarks(merged)));
     ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::Read));
-    EXPECT_EQ(riff.markers().last(), (RiffMarker{9, 25 * 44100.0, "new"}));
+    EXPECT_EQ(riff.markers()->last(), (RiffMarker{9, 25 * 44100.0, "new"}));
 
     ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::ReadWrite));
     ASSERT_TRUE(riff.setChunk(fourCharCode("SVbl"), {}));
@@ -376,6 +379,155 @@ TEST_F(RecordingFileTest, AnInterruptedSaveLeavesTheOldOrTheNewBookmarks) {
     }
 }
 
+TEST_F(RecordingFileTest, AFailedReadLosesNothing) {
+    struct State {
+        QVariantMap metadata;
+        QStringList bookmarks;
+        MP4Subtitle transcript;
+        QList<float> sound;
+        bool operator==(const State &) const = default;
+    };
+    const auto stateOf = [](RecordingFile &file) {
+        QList<float> sound;
+        if (const auto reader = AudioFileReader::open(file.fileURL().path())) {
+            sound.resize(reader->length());
+            reader->read(sound.data(), sound.size());
+        }
+        return State{file.loadMetadataAndReturnError(), textsOf(file.loadBookmarksAndReturnError()),
+            file.loadTranscriptionAndReturnError(), sound};
+    };
+    const auto listOf = [](const char *text) {
+        return BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.2, text, {}, "1"),
+            Bookmark::bookmarkWithPosition(0.5, "b", picture(), "2")});
+    };
+    const std::function<bool(RecordingFile &)> changes[] = {
+        [](RecordingFile &file) {
+            return file.saveMetadata({{"title", "new"}});
+        },
+        [&](RecordingFile &file) { return file.saveBookmarks(*listOf("new")); },
+        [](RecordingFile &file) {
+            return file.saveTranscription(MP4Subtitle({{0.1, 0.2, "new"}}));
+        },
+    };
+    auto &files = FileManager::defaultManager();
+    for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
+        const QString path = folder.filePath(name);
+        makeSoundFile(path, 1, {"-metadata", "artist=Somebody"});
+        const auto file = RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false));
+        ASSERT_TRUE(file->saveMetadata({{"title", "old"}, {"uid", "U"}}));
+        const bool isWhole = file->saveBookmarks(*listOf("old"));
+        EXPECT_EQ(file->saveTranscription(MP4Subtitle({{0.1, 0.2, "old"}})), isWhole);
+        const QByteArray content = files.contentsOfFile(path);
+        const State before = stateOf(*file);
+        for (int change = 0; change < (isWhole ? 3 : 1); ++change) {
+            ASSERT_TRUE(files.writeFile(content, path));
+            ASSERT_TRUE(changes[change](*file));
+            const State after = stateOf(*file);
+            EXPECT_NE(before, after);
+            int failing = 0;
+            for (int reads = 1; failing < reads;) {
+                ASSERT_TRUE(files.writeFile(content, path));
+                bool isSaved;
+                {
+                    FailingFileReads failure(++failing);
+                    isSaved = changes[change](*file);
+                    reads = failure.count();
+                }
+                const State now = stateOf(*file);
+                EXPECT_TRUE(now == after || (!isSaved && now == before))
+                    << name << change << failing << qPrintable(now.bookmarks.join('|'));
+            }
+        }
+        // Nor does what can't be read look like nothing.
+        ASSERT_TRUE(files.writeFile(content, path));
+        int failing = 0;
+        for (int reads = 1; failing < reads;) {
+            Error problems[3];
+            State now = before;
+            {
+                FailingFileReads failure(++failing);
+                const auto same = RecordingFile::recordingFileWithURL(file->fileURL());
+                now.metadata = same->loadMetadataAndReturnError(&problems[0]);
+                now.bookmarks = textsOf(same->loadBookmarksAndReturnError(&problems[1]));
+                now.transcript = same->loadTranscriptionAndReturnError(&problems[2]);
+                reads = failure.count();
+            }
+            EXPECT_TRUE(problems[0] || now.metadata == before.metadata) << name << failing;
+            EXPECT_TRUE(problems[1] || now.bookmarks == before.bookmarks) << name << failing;
+            EXPECT_TRUE(problems[2] || now.transcript == before.transcript) << name << failing;
+        }
+    }
+}
+
+TEST_F(RecordingFileTest, BookmarksThatAFileHasNoRoomForAreRefused) {
+    const struct {
+        quint32 size, count;
+        bool areEachInAChunk;
+    } cases[] = {{1, 1 << 20, false}, {60'000, 1 << 17, true}, {20, 120'000, true}};
+    for (const auto &[size, count, areEachInAChunk] : cases) {
+        const auto file = make("memo.m4a");
+        ASSERT_TRUE(file->saveBookmarks(
+            *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0, "one")})));
+        Mpeg4Document document;
+        ASSERT_TRUE(document.open(file->fileURL().path(), DiskFile::Mode::Writing));
+        Box &table = *sampleTableOf(*trackWithID(document.movie(), MP4FindChapterTrack(&document)));
+        table.find("stsz")->content = BigEndianWriter().u32(0).u32(size).u32(count);
+        table.find("stsc")->content =
+            BigEndianWriter().u32(0).u32(1).u32(1).u32(areEachInAChunk ? 1 : count).u32(1);
+        if (areEachInAChunk)
+            writeChunkOffsets(table, std::vector<quint64>(count, 1000));
+        ASSERT_TRUE(document.commit());
+        document.close();
+        Error error;
+        EXPECT_FALSE(file->loadBookmarksAndReturnError(&error)) << size;
+        EXPECT_TRUE(isDamage(error)) << size;
+    }
+}
+
+TEST_F(RecordingFileTest, ATitleThatOthersGaveSinceCounts) {
+    auto &files = FileManager::defaultManager();
+    // As programs do that keep items which they don't know.
+    const auto tag = [&](const Url &url, const QString &title, const QString &date) {
+        if (const auto file = url.pathExtension() == "m4a" ? MP4File::fileForUpdatingURL(url) : nullptr) {
+            auto items = file->metadata();
+            for (MP4MetadataItem &item : items)
+                if (item.key() == "@nam" || item.key() == "@day")
+                    item.setValue(item.key() == "@nam" ? title : date);
+            file->setMetadata(items);
+            return file->close();
+        }
+        const QByteArray content = files.contentsOfFile(url.path());
+        const qsizetype size = qsizetype(ID3Frames::sizeOfTag(content));
+        ID3Frames frames;
+        frames.parse(content.first(size));
+        for (const auto &[frame, text] : {std::pair("TIT2", title), {"TDRC", date}}) {
+            frames.remove(frame);
+            frames.addText(frame, text);
+        }
+        return files.writeFile(frames.toBytes() + content.sliced(size), url.path());
+    };
+    const auto moment = [](int hour) {
+        return Date::fromDateTime(QDateTime(QDate(2021, 3, 28), QTime(hour, 30), Qt::UTC));
+    };
+    for (const char *name : {"memo.m4a", "memo.mp3"}) {
+        SCOPED_TRACE(name);
+        const auto file = make(name);
+        ASSERT_TRUE(
+            file->saveMetadata({{"title", "ours"}, {"date", QVariant::fromValue(moment(1))}, {"uid", "U"}}));
+        ASSERT_TRUE(tag(file->fileURL(), "theirs", "2021-03-28T02:30:00Z"));
+        ASSERT_TRUE(file->saveMetadata({{"star", 1}}));
+        QVariantMap metadata = file->loadMetadataAndReturnError();
+        EXPECT_EQ(metadata.value("title"), "theirs");
+        EXPECT_EQ(metadata.value("uid"), "U");
+        // Some programs shorten the dates of MP3 files.
+        EXPECT_EQ(
+            metadata.value("date").value<Date>(), moment(file->fileURL().pathExtension() == "m4a" ? 2 : 1));
+        // No title is no new title.
+        ASSERT_TRUE(tag(file->fileURL(), "", ""));
+        EXPECT_EQ(file->loadMetadataAndReturnError().value("title"), "theirs");
+    }
+}
+
 TEST_F(RecordingFileTest, ReadsArchivesOfOldVersions) {
     auto archive = [](const QVariant &value, const char *root) { return KeyedArchive::archive(value, root); };
     auto wav = make("memo.wav");
@@ -392,10 +544,10 @@ TEST_F(RecordingFileTest, ReadsArchivesOfOldVersions) {
     auto file = MP4File::fileForUpdatingURL(m4a->fileURL());
     file->setChapters({{0, "x", {}}});
     file->setMetadata({{"infoDictionary", "com.vexmora.Sonvera", archive(QVariantMap{{"title", "old"}}, "d")},
-        {"@nam", "itsk", "not read"},
+        {"@nam", "itsk", "given since"},
         {"bookmarkIdentifiers", "com.vexmora.Sonvera", archive(QVariantList{"id"}, "a")}});
     ASSERT_TRUE(file->close());
-    EXPECT_EQ(m4a->loadMetadataAndReturnError(), (QVariantMap{{"title", "old"}}));
+    EXPECT_EQ(m4a->loadMetadataAndReturnError(), (QVariantMap{{"title", "given since"}}));
     EXPECT_EQ(textsOf(m4a->loadBookmarksAndReturnError()), QStringList{"0 x id"});
 }
 

@@ -308,4 +308,20 @@ TEST_F(SoundWriterTest, ReplacesNoFileThatItCantRead) {
     EXPECT_FALSE(openSoundWriter(path, {.format = {16000, 1}}, &error));
     EXPECT_TRUE(error);
     EXPECT_EQ(file.size(), 14);
+    // Nor one that it can't read for a moment.
+    for (const auto type : {AudioFileSettings::Type::M4a, AudioFileSettings::Type::Wav}) {
+        const AudioFileSettings settings{.type = type, .format = {16000, 1}};
+        const AudioBuffer sound = tone(settings.format, 1, 440);
+        const auto writer = AudioFileWriter::create(path, settings, AudioFileWriter::Placement::WhenFinished);
+        ASSERT_TRUE(writer->write(sound.samples(), sound.frames()) && writer->finish());
+        int failing = 0;
+        for (int reads = 1; failing < reads;) {
+            FailingFileReads failure(++failing);
+            openSoundWriter(path, settings);
+            reads = failure.count();
+        }
+        const auto reader = AudioFileReader::open(path);
+        ASSERT_TRUE(reader);
+        EXPECT_EQ(reader->length(), sound.frames());
+    }
 }

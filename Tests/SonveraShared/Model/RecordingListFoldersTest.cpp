@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
@@ -288,6 +289,42 @@ TEST_F(RecordingListFoldersTest, AMemoWhoseFileHasGoneWaitsForTheDatabase) {
     EXPECT_EQ(list->recordingAtIndex(0)->fileName(), u"a.m4a"_s);
     scan();
     EXPECT_TRUE(list->isEmpty());
+}
+
+TEST_F(RecordingListFoldersTest, AFileThatCouldNotBeReadAtFirstKeepsWhatItSays) {
+    /// As in a folder of a server that has just gone.
+    class Unreadable final : public FileWrites {
+    public:
+        Unreadable() { replace(this); }
+        ~Unreadable() override { withdraw(); }
+        ssize_t readAt(int file, void *data, size_t size, off_t offset) override {
+            if (!QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(file)).endsWith(u"a.m4a"))
+                return FileWrites::readAt(file, data, size, offset);
+            errno = EIO;
+            return -1;
+        }
+    };
+    const QString path = local(u"a.m4a"_s);
+    put(path);
+    say(path, {{u"title"_s, u"Theirs"_s}, {u"uid"_s, u"U-1"_s}});
+    const timespec longAgo[2] = {{1'600'000'000, 0}, {1'600'000'000, 0}};
+    ASSERT_EQ(::utimensat(AT_FDCWD, qPrintable(path), longAgo, 0), 0);
+    {
+        const Unreadable folder;
+        scan();
+        ASSERT_EQ(list->count(), 1);
+        list->arrayCopy().value(0)->setStar(1);
+        list->arrayCopy().value(0)->commitSynchronously(true);
+        settle();
+    }
+    scan();
+    list->arrayCopy().value(0)->commitSynchronously(true);
+    const QVariantMap said =
+        RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false))->loadMetadataAndReturnError();
+    EXPECT_EQ(said.value(u"title"_s), u"Theirs"_s);
+    EXPECT_EQ(said.value(u"uid"_s), u"U-1"_s);
+    EXPECT_EQ(said.value(u"star"_s).toInt(), 1);
+    EXPECT_EQ(titles(), QStringList{u"Theirs"_s});
 }
 
 TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {

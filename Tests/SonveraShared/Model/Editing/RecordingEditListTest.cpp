@@ -297,7 +297,7 @@ TEST(RecordingEditList, BookmarksOfOthersStayMovedWhenSavingIsCutOff) {
         } else {
             RiffFile foreign;
             ASSERT_TRUE(foreign.open(file, RiffFile::Access::ReadWrite));
-            ASSERT_TRUE(foreign.setMarkers(foreign.markers() + QList{RiffMarker{7, 3 * 44100, u"b"_s}}));
+            ASSERT_TRUE(foreign.setMarkers(*foreign.markers() + QList{RiffMarker{7, 3 * 44100, u"b"_s}}));
             ASSERT_TRUE(foreign.close());
         }
         const auto loadAnew = [&] {
