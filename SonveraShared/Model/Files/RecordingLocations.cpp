@@ -85,7 +85,11 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     saveFile(hold);
     const auto container = CloudContainer::shared();
     const auto list = recordingList();
-    if (!container || !(list ? list->prepareCloudFolder() : MemoFolders::isCloudFolderInReach()))
+    // Another device may have replaced its mark. Without any, it isn't known to be the folder.
+    const Url cloud = MemoFolders::ubiquitousReferenceURL();
+    const bool isMarked = cloud && KT_fileExistsAtURL(cloud.appendingPathComponent(u".Sonvera"_s));
+    if (!container ||
+        (!MemoFolders::isCloudFolderInReach() && !(isMarked && list && list->prepareCloudFolder())))
         return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
     {
         // Until it's there: whoever asks, or starts after a crash, looks where the file is.
