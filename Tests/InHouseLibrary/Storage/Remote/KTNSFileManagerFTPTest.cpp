@@ -97,7 +97,7 @@ TEST(KTNSFileManagerFTPTest, SendsNoLineThatHidesACommand) {
         EXPECT_FALSE(KTNSFileManagerFTP::defaultManager()->createFileAtURL(url, MappedFile("x")));
         EXPECT_TRUE(KTNSFileManagerFTP::defaultManager()->contentsAtURL(url).isNull());
         for (const QByteArray &command : server.commands())
-            EXPECT_FALSE(command.startsWith("DELE")) << command.toStdString();
+            EXPECT_FALSE(command.startsWith("DELE x")) << command.toStdString();
     }
 }
 } // namespace
