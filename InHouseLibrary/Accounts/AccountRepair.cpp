@@ -58,7 +58,10 @@ public:
         m_shown = alert->tryPresentInKeyWindow();
     }
     void close() {
-        if (const auto shown = m_shown.lock())
+        const auto shown = m_shown.lock();
+        const auto *window = Window::keyWindow();
+        // Beneath an alert it stays, with nothing to decide any more: that one would go with it, unread.
+        if (shown && window && window->topViewController() == shown)
             shown->presentation()->end();
     }
 
