@@ -209,7 +209,9 @@ void RecordingSession::starterDidChange() {
 void RecordingSession::recordingAudioManagerErrorDidOccur(
     RecordingAudioManager *, const Error &error, const QString &title) {
     m_starter->startDidFail();
-    showError(error, title);
+    // Who waits for sound expects silence.
+    if (!isSilence(error) || TakeStarter::mode() != TakeStarter::BySound)
+        showError(error, title);
 }
 
 void RecordingSession::tellSleep() {

@@ -313,7 +313,7 @@ bool KTAVAudioRecorder::setRecording(bool recording) {
         {
             const std::lock_guard lock(m_filesMutex);
             m_secondsOfSilence = 0;
-            m_hasToldSilence = false;
+            m_hasHeardSound = false;
         }
         m_engine->setTap([this](const AudioBuffer &buffer) { take(buffer); });
         if (!startEngineIfNeeded()) {
@@ -378,21 +378,21 @@ void KTAVAudioRecorder::take(const AudioBuffer &buffer) {
     });
 }
 
-/// Once in each silence. Some microphones give nothing between two words, so that later ones have to last.
+/// Once in each silence. Some microphones give nothing between two words, so that one after sound has to
+/// last.
 bool KTAVAudioRecorder::isNewlySilent(const AudioBuffer &buffer) {
     const float *const samples = buffer.samples();
     const bool isSilent = std::all_of(samples, samples + buffer.frames() * buffer.format().channels,
         [](float sample) { return sample == 0; });
     if (!isSilent) {
         m_secondsOfSilence = 0;
+        m_hasHeardSound = true;
         return false;
     }
     const double length = double(buffer.frames()) / buffer.format().sampleRate;
-    const double longest = m_hasToldSilence ? MostSecondsOfSilence : MostSilentBuffers * length;
+    const double longest = m_hasHeardSound ? MostSecondsOfSilence : MostSilentBuffers * length;
     const double before = std::exchange(m_secondsOfSilence, m_secondsOfSilence + length);
-    const bool isNew = before <= longest && m_secondsOfSilence > longest;
-    m_hasToldSilence |= isNew;
-    return isNew;
+    return before <= longest && m_secondsOfSilence > longest;
 }
 
 void KTAVAudioRecorder::targetDidFail(const Error &error) {

@@ -256,7 +256,7 @@ private:
     int m_lastNumber = 0;
     double m_secondsOfSilence = 0;
     /// In this take.
-    bool m_hasToldSilence = false;
+    bool m_hasHeardSound = false;
 
     FormerFiles m_formerFiles;
     /// The target, as it was when it was closed.

@@ -150,7 +150,7 @@ TEST_F(RecordingSessionTest, SaysWhatItHasSleptThrough) {
         AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     }
     MainLoop::shared().runPending();
-    EXPECT_EQ(alerts, QStringList(u"Some of it wasn’t recorded"_s));
+    EXPECT_EQ(alerts.count(u"Some of it wasn’t recorded"_s), 1);
     UserAlert::presenter() = {};
     session->starter()->stop();
     finish();

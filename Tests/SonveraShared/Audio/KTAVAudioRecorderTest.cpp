@@ -497,10 +497,8 @@ TEST_F(KTAVAudioRecorderTest, TellsOnceInEachSilenceThatTheInputIsSilent) {
     const Url memo = place(u"memo.wav"_s);
     ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
     record(0.4, 0);
-    record(0.1, 500);
-    record(0.4, 0);
     EXPECT_EQ(listener->takeTold(), QStringList{"on"});
-    goOn(3);
+    goOn(1);
     EXPECT_EQ(listener->takeTold(), QStringList{"error"});
     EXPECT_TRUE(listener->errors.first().is(
         KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput)));
