@@ -17,7 +17,7 @@ namespace {
 
 constexpr int maximumDepth = 512;
 /// More is taken for an attack on the memory: files from outside have such texts.
-constexpr int maximumValues = 1 << 22;
+constexpr int maximumValues = 1 << 21;
 
 const QString tagKey = u"class"_s;
 const QString dateClass = u"NSDate"_s;

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/DataExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/NoteStore.h"
@@ -9,6 +10,7 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Settings/Defaults.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
@@ -301,6 +303,16 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
         "a b");
     settle();
     EXPECT_FALSE(screen->presentedViewController());
+}
+
+TEST_F(SendFilesTest, SaysThatTheAccountsFolderIsGone) {
+    const auto gone = account();
+    gone->setTitle("NAS");
+    gone->nameFolder("/gone/away");
+    const auto progresses = Selector::send({.account = gone, .items = {make<Memo>("Talk", "one")}}, nullptr);
+    ASSERT_TRUE(wait(progresses));
+    EXPECT_EQ(progresses[0]->error().localizedDescription(),
+        format(localizedText("Account-FolderGone"), "/gone/away", "NAS"));
 }
 
 TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
