@@ -1,10 +1,14 @@
 #include "Sonvera/Launch/RootViewControllerManager.h"
 
+#include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextField.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Sonvera/Sending/SendRecordingsViewController.h"
+#include "Sonvera/Settings/SettingsHelper.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
@@ -132,6 +136,33 @@ TEST_F(RootViewControllerManagerTest, ARecordingOutlastsEveryWidth) {
     screens->toggleRecording();
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_GT(memo->duration(), 2);
+}
+
+TEST_F(RootViewControllerManagerTest, TellsOnceForEachCauseThatRecordingsArentSent) {
+    RootScreens::setShared(screens.get());
+    registerSettingsScreens();
+    SendRecordingsViewController::registerScreen();
+    const auto memo = model.newMemo();
+    const auto alertAfterSending = [&] {
+        EXPECT_FALSE(screens->sendRecordingsToDefaultDestination({memo}));
+        settle();
+        return std::dynamic_pointer_cast<AlertController>(window->topViewController());
+    };
+    for (const QString &destination : {u"uploadto:gone"_s, u"uploadto:another"_s}) {
+        UserDefaults::setDefaultSendServerDescription(destination);
+        const auto alert = alertAfterSending();
+        ASSERT_TRUE(alert);
+        alert->choose(alert->actions().first());
+        settle();
+        const auto settings = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
+        ASSERT_TRUE(settings);
+        EXPECT_TRUE(std::dynamic_pointer_cast<KTUISendSelectorViewController>(settings->topViewController()));
+        settings->dismiss(false);
+        settle();
+        EXPECT_FALSE(alertAfterSending());
+    }
+    UserDefaults::setDefaultSendServerDescription({});
+    RootScreens::setShared(nullptr);
 }
 
 TEST_F(RootViewControllerManagerTest, ShowsOtherScreensWhereThereIsRoom) {
