@@ -91,16 +91,10 @@ bool takePicturesIn(QVariantMap &extras) {
     const auto bookmarks = MemoExtras::bookmarksIn(extras);
     if (!bookmarks)
         return true;
-    QList<Bookmark::Pointer> whole;
-    for (const auto &bookmark : bookmarks->bookmarks()) {
-        const QString picture = bookmark->absoluteImageFilePath();
-        const QByteArray data = picture.isNull() ? QByteArray() : bookmark->imageData();
-        if (!picture.isNull() && data.isEmpty() && !hasMemoFileGone(Url::fromFilePath(picture, false)))
-            return false;
-        whole.append(picture.isNull() ? bookmark : bookmark->bookmarkByChangingImageData(data));
-    }
-    extras.insert(bookmarksProperty, dictionaryOf(*BookmarkList::listWithBookmarks(whole)));
-    return true;
+    const auto whole = withPictures(*bookmarks, nullptr);
+    if (whole)
+        extras.insert(bookmarksProperty, dictionaryOf(*whole));
+    return bool(whole);
 }
 
 /// In place of what was there.
