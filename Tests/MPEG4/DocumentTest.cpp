@@ -175,6 +175,18 @@ TEST_F(DocumentTest, AFileInFragmentsIsOneAfterTheFirstChange) {
         EXPECT_EQ(heardTracks(), heard);
         document.close();
 
+        // What another program has written meanwhile stays.
+        setContents(path, before);
+        ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+        rename("mine");
+        const QByteArray theirs = before + QByteArray::fromHex("00000008") + "free";
+        setContents(path, theirs);
+        Error error;
+        EXPECT_FALSE(document.commit(&error));
+        EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileLocking));
+        EXPECT_TRUE(contentsOf(path) == theirs);
+        document.close();
+
         // Cut off, it holds what it did.
         setContents(path, before.first(before.size() / 2));
         ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
