@@ -423,7 +423,7 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
             return comesBefore(m_sortOrder, *left, *right);
         });
 
-    const Date expirationNow = dateForExpiration(now);
+    const Date expirationNow = dateForExpiration();
     qint64 remaining = m_totalWeight;
     std::optional<Date> oldest;
     IndexSet broken;
@@ -458,7 +458,9 @@ void KTNSRecentItemList::updateItemsRemovingNonCompliant() {
 
 // A clock that is far ahead at one start, and set right later, must cost no entry: a jump that this list
 // hasn't lived through counts only once it was seen a day ago.
-Date KTNSRecentItemList::dateForExpiration(Date now) {
+Date KTNSRecentItemList::dateForExpiration() {
+    std::lock_guard lock(monitor());
+    const Date now = Date::now();
     const double uptime = MainLoop::shared().uptime();
     const double lived = uptime - std::exchange(m_trustedUptime, uptime);
     const std::optional<Date> formerJump = std::exchange(m_jumpDate, {});
@@ -470,7 +472,7 @@ Date KTNSRecentItemList::dateForExpiration(Date now) {
         m_jumpDate = formerJump && !isJumpOld && *formerJump <= now ? formerJump : now;
     else
         trusted = now;
-    m_needsSave |= m_jumpDate != formerJump;
+    m_needsSave |= m_jumpDate != formerJump || !m_trustedDate;
     m_trustedDate = trusted;
     return trusted;
 }

@@ -108,6 +108,9 @@ public:
     bool needsSave() const;
     void setNeedsSave(bool needsSave);
     void updateItemsRemovingNonCompliantIfNeeded();
+    /// The date by which entries are too old. Where the clock is suddenly far ahead, it is an earlier one for
+    /// a day.
+    Date dateForExpiration();
 
     QString archivedClassName() const override { return u"KTNSRecentItemList"_s; }
     void encodeWith(ArchiveEncoder &encoder) const override { encodeWith(encoder, {}); }
@@ -127,8 +130,6 @@ private:
     void setNeedsUpdateIfNeeded();
     void updateItemsRemovingNonCompliant();
     void updateWeightsForDecay(Date date);
-    /// The date by which entries are too old.
-    Date dateForExpiration(Date now);
 
     /// After an entry with that item came, or went.
     void countItem(const QVariant &item, int difference);

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileTree.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -143,16 +144,42 @@ std::shared_ptr<KTNSRecentItemList> KTNSFileManagerTrash::recentList() {
     const std::lock_guard lock(m_loading);
     if (!m_recentList)
         loadRecentList();
+    else if (m_isArchiveUnread)
+        catchUpOnArchive();
     return m_recentList;
 }
 
+std::shared_ptr<KTNSRecentItemList> KTNSFileManagerTrash::readArchive() {
+    Error error;
+    const QByteArray data = files().contentsOfFile(archiveURL().path(), &error);
+    m_isArchiveUnread = data.isNull() && !error.isNoSuchFile();
+    registerRecentItemListClasses();
+    return data.isNull() ? nullptr
+                         : objectOf<KTNSRecentItemList>(KeyedArchive::unarchive(
+                               data, {"KTNSRecentItemList", "KTNSRecentItemListItem"}));
+}
+
+void KTNSFileManagerTrash::catchUpOnArchive() {
+    const auto stored = readArchive();
+    if (!stored)
+        return;
+    const auto list = m_recentList;
+    const std::lock_guard lock(list->monitor());
+    stored->queriesWithBlock([&] {
+        for (qint64 index = 0; index < stored->count(); ++index) {
+            const QVariant item = stored->itemAtIndex(index);
+            const qint64 known = list->indexOfItem(item);
+            // One that was moved here meanwhile has its place already.
+            if (known == NotFound || list->contextOfItemAtIndex(known).isValid())
+                continue;
+            list->setContext(stored->contextOfItemAtIndex(index), known);
+            list->setDate(stored->dateOfItemAtIndex(index), known);
+        }
+    });
+}
+
 void KTNSFileManagerTrash::loadRecentList() {
-    const QByteArray data = files().contentsOfFile(archiveURL().path());
-    if (!data.isNull()) {
-        registerRecentItemListClasses();
-        m_recentList = objectOf<KTNSRecentItemList>(
-            KeyedArchive::unarchive(data, {"KTNSRecentItemList", "KTNSRecentItemListItem"}));
-    }
+    m_recentList = readArchive();
     if (!m_recentList) {
         m_recentList = make<KTNSRecentItemList>();
         m_recentList->setItemExpirationTime(defaultExpirationTime);
@@ -172,7 +199,10 @@ void KTNSFileManagerTrash::saveRecentListToFile() {
 
 void KTNSFileManagerTrash::writeRecentList() {
     const std::lock_guard lock(m_loading);
-    if (!m_recentList || !m_recentList->needsSave())
+    if (m_recentList && m_isArchiveUnread)
+        catchUpOnArchive();
+    // One that can't be read now must not be replaced by what little is known without it.
+    if (!m_recentList || m_isArchiveUnread || !m_recentList->needsSave())
         return;
     // What changes from now on calls for another save.
     m_recentList->setNeedsSave(false);
@@ -191,6 +221,26 @@ void KTNSFileManagerTrash::saveSoon() {
             DispatchQueue::global()->async(save);
         });
 }
+
+/// While a file gets its entry, none of its name ends it: that one's file was taken out by others.
+class KTNSFileManagerTrash::Arrival {
+public:
+    Arrival(KTNSFileManagerTrash &trash, const Url &file)
+        : m_trash(trash)
+        , m_name(file.lastPathComponent()) {
+        const std::lock_guard lock(m_trash.m_mutex);
+        m_trash.m_arriving.append(m_name);
+    }
+    ~Arrival() {
+        const std::lock_guard lock(m_trash.m_mutex);
+        m_trash.m_arriving.removeOne(m_name);
+    }
+    Q_DISABLE_COPY_MOVE(Arrival)
+
+private:
+    KTNSFileManagerTrash &m_trash;
+    const QString m_name;
+};
 
 Url KTNSFileManagerTrash::localURLForFileName(const QString &name) {
     return Url::fromString("trash:///").appendingPathComponent(name);
@@ -213,12 +263,14 @@ Url KTNSFileManagerTrash::urlForMovingItemIntoTrash(
     }
     const Url folder = baseURL();
     Url place = url;
+    std::optional<Arrival> arrival(std::in_place, *this, place);
     const Url placeInFolder = folder.appendingPathComponent(url.lastPathComponent());
     if (canonicalPath(url.path()) != canonicalPath(placeInFolder.path())) {
         // Another thread may take the name in between.
         for (int attempt = 1;; ++attempt) {
             place = KT_uniqueFileURLWithName(
                 url.deletingPathExtension().lastPathComponent(), url.pathExtension(), folder);
+            arrival.emplace(*this, place);
             if (files().moveItem(url.path(), place.path(), &reason))
                 break;
             if (attempt == 3 || !reason.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {
@@ -255,26 +307,36 @@ Url KTNSFileManagerTrash::originalURLForItemAtURL(const Url &url, Error *error) 
 }
 
 bool KTNSFileManagerTrash::emptyTrashAndReturnError(Error *error) {
-    const auto list = recentList();
-    const std::lock_guard lock(list->monitor());
     const QString folder = baseURL().path();
-    if (!files().removeItem(folder, error))
-        return false;
-    files().removeItem(archiveURL().path());
-    files().createFolder(folder, true);
-    list->setDelegate(nullptr);
-    list->removeAllItems();
-    list->setDelegate(sharedFrom(this));
-    return true;
+    Error problem;
+    for (const QString &name : files().contentsOfFolder(folder, &problem)) {
+        const QString path = folder + '/' + name;
+        // A recording leaves its safety copy here, and may still be at it.
+        Error refusal;
+        if (!DiskFile::isOpenForWriting(path) && !files().removeItem(path, &refusal) &&
+            !refusal.isNoSuchFile())
+            problem = refusal;
+    }
+    contentsOfDirectoryAtURL(localURLForFileName({}));
+    saveRecentListToFile();
+    return problem ? fail(error, problem) : true;
 }
 
 void KTNSFileManagerTrash::recentItemListDidRemoveItems(
     KTNSRecentItemList *, const QVariantList &items, const IndexSet &) {
     for (const QVariant &item : items) {
-        if (!filesHaveGone && isPlainName(item.toString()))
-            files().removeItem(baseURL().path() + '/' + item.toString());
+        if (filesHaveGone || !isPlainName(item.toString()) || isArriving(item.toString()))
+            continue;
+        const QString path = baseURL().path() + '/' + item.toString();
+        if (!DiskFile::isOpenForWriting(path))
+            files().removeItem(path);
     }
     saveSoon();
+}
+
+bool KTNSFileManagerTrash::isArriving(const QString &name) const {
+    const std::lock_guard lock(m_mutex);
+    return m_arriving.contains(name);
 }
 
 void KTNSFileManagerTrash::query(const std::function<void(KTNSRecentItemList &)> &block) {
@@ -312,6 +374,7 @@ Url KTNSFileManagerTrash::doCreateDirectory(const Url &url, bool withIntermediat
 
 Url KTNSFileManagerTrash::doCreateFileWithContents(const Url &url, const MappedFile &contents,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const Arrival arrival(*this, url);
     const Url created =
         KTNSFileManagerLocal::doCreateFileWithContents(url, contents, attributes, error, progress);
     if (created)
@@ -321,6 +384,7 @@ Url KTNSFileManagerTrash::doCreateFileWithContents(const Url &url, const MappedF
 
 Url KTNSFileManagerTrash::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
+    const Arrival arrival(*this, url);
     const Url created =
         KTNSFileManagerLocal::doCreateFileFromURL(url, contentsFromURL, attributes, error, progress);
     if (created)

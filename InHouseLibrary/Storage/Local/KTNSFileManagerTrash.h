@@ -48,6 +48,7 @@ public:
         return bool(urlForTrashingItemAtFileURL(url, originalURL, error));
     }
     Url originalURLForItemAtURL(const Url &url, Error *error = nullptr);
+    /// What is still being written stays.
     bool emptyTrashAndReturnError(Error *error = nullptr);
     void updateItemsRemovingNonCompliantIfNeeded() {
         recentList()->updateItemsRemovingNonCompliantIfNeeded();
@@ -84,7 +85,13 @@ protected:
         const Progress &progress) override;
 
 private:
+    class Arrival;
     void loadRecentList();
+    /// Null when there is none, or when it can't be read now.
+    std::shared_ptr<KTNSRecentItemList> readArchive();
+    /// Gives files their former places and dates once they can be read.
+    void catchUpOnArchive();
+    bool isArriving(const QString &name) const;
     /// For a program that runs for weeks and is then killed: files would lose their former places, and new
     /// ones inherit the dates of old ones.
     void saveSoon();
@@ -100,7 +107,10 @@ private:
     mutable std::mutex m_mutex;
     Url m_folder;
     Url m_archiveURL;
+    QStringList m_arriving;
     std::shared_ptr<KTNSRecentItemList> m_recentList;
+    /// Guarded by m_loading.
+    bool m_isArchiveUnread = false;
     std::atomic<bool> m_trashEnabled = true;
     quint64 m_backgroundHandler = 0;
     Timer m_saving;

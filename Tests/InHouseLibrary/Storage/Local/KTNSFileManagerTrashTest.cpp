@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/FileManagerContract.h"
 
@@ -126,6 +127,13 @@ TEST_F(KTNSFileManagerTrashTest, GivesAFileTheTimeThatIsItsOwn) {
     EXPECT_EQ(second, first);
     MainLoop::shared().advance(2 * 86400);
     EXPECT_EQ(names(), QStringList{"Memo"});
+    // The machine has slept while the time of one ran out that was taken back, too.
+    MainLoop::shared().advance(27.5 * 86400);
+    files.removeItem(second.path());
+    MainLoop::shared().useManualClock(Date::now().addingSeconds(0.9 * 86400));
+    EXPECT_EQ(trash->urlForTrashingItemAtFileURL(write("Memo", "newest"), {}, &error), first);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+    files.removeItem(first.path());
     // Removing the whole folder doesn't end the trash.
     files.removeItem(base.path());
     EXPECT_TRUE(trash->urlForTrashingItemAtFileURL(write("other", "x"), {}, &error));
@@ -138,6 +146,35 @@ TEST_F(KTNSFileManagerTrashTest, RemembersPlacesAfterACrash) {
     MainLoop::shared().advance(10);
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return KT_fileExistsAtURL(trash->archiveURL()); }, 60));
     EXPECT_EQ(make<KTNSFileManagerTrash>(base)->originalURLForItemAtURL(trashed), file);
+}
+
+TEST_F(KTNSFileManagerTrashTest, AListThatCannotBeReadForAMomentIsKept) {
+    const Url one = write("one", "1"), two = write("two", "2");
+    const Url first = trash->urlForTrashingItemAtFileURL(one);
+    const QString archive = trash->archiveURL().path();
+    trash.reset();
+    ASSERT_TRUE(files.moveItem(archive, archive + ".away") && files.createFolder(archive, false));
+    trash = make<KTNSFileManagerTrash>(base);
+    const Url second = trash->urlForTrashingItemAtFileURL(two);
+    trash->saveRecentListToFile();
+    ASSERT_TRUE(files.removeItem(archive) && files.moveItem(archive + ".away", archive));
+    EXPECT_EQ(trash->originalURLForItemAtURL(first), one);
+    trash.reset();
+    trash = make<KTNSFileManagerTrash>(base);
+    EXPECT_EQ(trash->originalURLForItemAtURL(first), one);
+    EXPECT_EQ(trash->originalURLForItemAtURL(second), two);
+}
+
+TEST_F(KTNSFileManagerTrashTest, WhatIsStillBeingWrittenIsNotEmptied) {
+    const Url copy = write("trash/copy", "sound");
+    write("trash/folder/old", "x");
+    DiskFile recorder;
+    ASSERT_TRUE(recorder.open(copy.path(), DiskFile::Mode::Writing));
+    EXPECT_TRUE(trash->emptyTrashAndReturnError(&error));
+    EXPECT_EQ(names(), QStringList{"copy"});
+    recorder.close();
+    EXPECT_TRUE(trash->emptyTrashAndReturnError(&error));
+    EXPECT_EQ(names(), QStringList());
 }
 
 TEST_F(KTNSFileManagerTrashTest, RemovesWhileSwitchedOff) {
