@@ -244,17 +244,20 @@ void FilePresenterList::accessBegins(const FileRequest *request) {
 
 void FilePresenterList::accessEnds(const FileRequest *request) {
     const auto isIts = [&](const Access &access) { return access.request == request; };
+    std::vector<QByteArray> paths;
     {
         const std::lock_guard lock(m_mutex);
-        if (std::none_of(m_accesses.begin(), m_accesses.end(), isIts))
+        const auto access = std::find_if(m_accesses.begin(), m_accesses.end(), isIts);
+        if (access == m_accesses.end())
             return;
+        paths = access->paths;
     }
     const auto forget = [&] {
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_accesses, isIts);
     };
     if (const std::shared_ptr<FileWatcher> watcher = this->watcher())
-        watcher->catchUp(forget);
+        watcher->catchUp(forget, paths);
     else
         forget();
 }
@@ -271,10 +274,11 @@ void FilePresenterList::itemMoved(const QByteArray &from, const QByteArray &to) 
                 access.paths.push_back(to);
         }
     }
-    watcher->catchUp([&] {
+    const auto forget = [&] {
         const std::lock_guard lock(m_mutex);
         std::erase(m_knownMoves, std::pair(from, to));
-    });
+    };
+    watcher->catchUp(forget, {from});
 }
 
 void FilePresenterList::itemGainedVersion(const QByteArray &path, const Url &version) {

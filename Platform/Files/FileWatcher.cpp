@@ -37,12 +37,21 @@ struct Root {
 } // namespace
 
 struct FileWatcher::Private {
+    struct Event {
+        int watch;
+        uint32_t mask;
+        uint32_t cookie;
+        QByteArray name;
+    };
+
     const Handler handler;
     const int events = ::inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     const int stop = ::eventfd(0, EFD_CLOEXEC);
     std::mutex mutex;
     std::vector<Root> roots;
     std::unordered_map<int, WatchedFolder> folders;
+    /// Read, in their order.
+    std::vector<Event> untold;
     std::thread thread;
 
     bool isWanted(const QByteArray &folder) const {
@@ -99,36 +108,35 @@ struct FileWatcher::Private {
         dropUnwanted();
     }
 
-    struct Event {
-        int watch;
-        uint32_t mask;
-        uint32_t cookie;
-        QByteArray name;
-    };
-
-    /// All that the system has ready. A rename's two halves come together.
-    std::vector<Event> pending() {
-        std::vector<Event> result;
+    /// All that the system has ready.
+    void read() {
         alignas(inotify_event) char buffer[16384];
-        for (;;) {
-            const ssize_t size = ::read(events, buffer, sizeof buffer);
+        ssize_t size = 0;
+        while ((size = ::read(events, buffer, sizeof buffer)) > 0 || (size < 0 && errno == EINTR))
             for (ssize_t at = 0; at < size;) {
                 const auto event = reinterpret_cast<const inotify_event *>(buffer + at);
-                result.push_back({event->wd, event->mask, event->cookie,
+                untold.push_back({event->wd, event->mask, event->cookie,
                     event->len ? QByteArray(event->name) : QByteArray()});
                 at += static_cast<ssize_t>(sizeof(inotify_event)) + event->len;
             }
-            if (size > 0 || (size < 0 && errno == EINTR))
-                continue;
-            pollfd ready = {events, POLLIN, 0};
-            if (result.empty() || !(result.back().mask & IN_MOVED_FROM) ||
-                ::poll(&ready, 1, renamePauseMilliseconds) <= 0)
-                return result;
-        }
+    }
+
+    /// Whether the second half of a rename may be about to come: the system tells them one after the other.
+    bool endsInHalfRename(const std::vector<QByteArray> &finished = {}) const {
+        if (untold.empty() || !(untold.back().mask & IN_MOVED_FROM))
+            return false;
+        const auto folder = folders.find(untold.back().watch);
+        return folder != folders.end() &&
+               std::ranges::find(finished, folder->second.path + '/' + untold.back().name) == finished.end();
+    }
+
+    bool hasMoreSoon() const {
+        pollfd ready = {events, POLLIN, 0};
+        return ::poll(&ready, 1, renamePauseMilliseconds) > 0;
     }
 
     void tellAll() {
-        const std::vector<Event> all = pending();
+        const std::vector<Event> all = std::exchange(untold, {});
         std::set<uint32_t> arrived;
         for (auto event = all.begin(); event != all.end(); ++event) {
             if (event->mask & IN_Q_OVERFLOW) {
@@ -243,7 +251,17 @@ struct FileWatcher::Private {
                 return;
             if (waiting[1].revents)
                 return;
-            const std::lock_guard lock(mutex);
+            std::unique_lock lock(mutex);
+            read();
+            // Without the mutex: whoever has moved the file is going to catch up.
+            while (endsInHalfRename()) {
+                lock.unlock();
+                const bool hasMore = hasMoreSoon();
+                lock.lock();
+                if (!hasMore)
+                    break;
+                read();
+            }
             tellAll();
         }
     }
@@ -279,8 +297,11 @@ void FileWatcher::unwatch(const QByteArray &folder, bool withSubfolders) {
     d->dropUnwanted();
 }
 
-void FileWatcher::catchUp(const std::function<void()> &then) {
+void FileWatcher::catchUp(const std::function<void()> &then, const std::vector<QByteArray> &finished) {
     const std::lock_guard lock(d->mutex);
+    d->read();
+    while (d->endsInHalfRename(finished) && d->hasMoreSoon())
+        d->read();
     d->tellAll();
     if (then)
         then();

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 /// What happened to an item in a watched folder.
 struct FileEvent {
@@ -32,7 +33,8 @@ public:
     /// Ends one watch() of the same arguments. Folders below that others still watch stay watched.
     void unwatch(const QByteArray &folder, bool withSubfolders);
     /// Hands over everything that happened before the call, then calls `then` before anything later is told.
-    void catchUp(const std::function<void()> &then = {});
+    /// `finished` are the paths that the caller has moved or removed: nothing more comes of that.
+    void catchUp(const std::function<void()> &then = {}, const std::vector<QByteArray> &finished = {});
 
 private:
     struct Private;
