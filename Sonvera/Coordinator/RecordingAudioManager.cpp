@@ -148,6 +148,10 @@ void RecordingAudioManager::changeRecording(
     m_isPreviewing = isPreviewing;
     const ChangeScope scope(this, recordingKey);
     if (recording != m_recording) {
+        if (m_recording)
+            m_recording->setOpen(false);
+        if (recording)
+            recording->setOpen(true);
         m_recording = recording;
         m_position = recording && mode == RecordingMode ? recording->duration() : 0;
         m_isPositionSetByHand = false;

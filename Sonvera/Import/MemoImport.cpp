@@ -20,8 +20,10 @@
 #include "Sonvera/Import/PendingFiles.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 
 #include <QDir>
@@ -112,9 +114,9 @@ QString readableNameOf(const Url &url) {
     return textOf(bytes).toUtf8() == bytes ? name : QString::fromLatin1(bytes);
 }
 
-Recording::Pointer takeCopy(const RecordingList::Pointer &list, const Url &copy, const Url &trashed,
-    Error *error, const QString &name = {}) {
-    const auto recording = list->addRecordingFromURL(copy, trashed, name);
+Recording::Pointer takeCopy(
+    const RecordingList::Pointer &list, const Url &copy, Error *error, const QString &name = {}) {
+    const auto recording = list->addRecordingFromURL(copy, name);
     if (!recording)
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
     return recording;
@@ -139,10 +141,18 @@ public:
         return isDone;
     }
 
+    /// As it was when first asked for: it may hold thousands.
+    const TrashedFiles &trash() {
+        std::call_once(m_trashFlag, [&] { m_trash.emplace(); });
+        return *m_trash;
+    }
+
     const RecordingList::Pointer list;
 
 private:
     const KTNSProgress::Pointer m_progress;
+    std::once_flag m_trashFlag;
+    std::optional<TrashedFiles> m_trash;
     std::mutex m_mutex;
     quint64 m_copiedBytes = 0;
 };
@@ -172,6 +182,9 @@ Recording::Pointer importFile(FileImport &import, const Url &given, const QStrin
     }
     if (*isDamaged && !repair)
         return nullptr;
+    // What was a memo before comes back as it was, and leaves the trash.
+    if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
+        return import.list->takeBackFromTrash(url, import.trash(), error);
     const QString folder = makeFolderInInbox(error, identifier);
     if (folder.isNull())
         return nullptr;
@@ -184,9 +197,6 @@ Recording::Pointer importFile(FileImport &import, const Url &given, const QStrin
     // Its title and bookmarks go into it, also when it came from a disk that can't be written.
     QFile(copy.path())
         .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
-    // What was a memo before comes back as it was.
-    if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
-        return takeCopy(import.list, copy, url, error);
     if (*isDamaged) {
         repair->becomeCurrent(1);
         const bool isRepaired = makeReadable(copy, error);
@@ -194,7 +204,7 @@ Recording::Pointer importFile(FileImport &import, const Url &given, const QStrin
         if (!isRepaired)
             return nullptr;
     }
-    return takeCopy(import.list, copy, {}, error);
+    return takeCopy(import.list, copy, error);
 }
 
 /// The formats of the data that are sound, with the extensions of their files.
@@ -323,7 +333,7 @@ void MemoImport::importData(
             Url::fromFilePath(folder, true).appendingPathComponent(fittingFileName(title, {}, extension));
         if (!folder.isNull() && FileManager::defaultManager().writeFile(bytes, file.path(), &error)) {
             if (makeReadable(file, &error))
-                memo = takeCopy(list, file, {}, &error);
+                memo = takeCopy(list, file, &error);
         }
         if (!folder.isNull())
             FileManager::defaultManager().removeItem(folder);
@@ -337,7 +347,7 @@ void MemoImport::importData(
 }
 
 Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, const QString &path,
-    const QString &name, const std::function<bool()> &prepare, Error *error) {
+    const QString &name, const std::function<bool(const Url &file)> &prepare, Error *error) {
     const std::shared_lock use(inboxUse());
     FileManager &files = FileManager::defaultManager();
     const QString folder = makeFolderInInbox(error);
@@ -345,7 +355,7 @@ Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, cons
     Recording::Pointer memo;
     if (folder.isNull() || !files.moveItem(path, file.path(), error)) {
         files.removeItem(path);
-    } else if (!makeReadable(file, error) || !prepare()) {
+    } else if (!makeReadable(file, error) || !prepare(file)) {
         files.removeItem(file.path());
     } else {
         memo = list->addRecordingFromURL(file);
@@ -363,7 +373,7 @@ Recording::Pointer MemoImport::takeFetchedFile(
     // It is looked at here, and once more by its memo.
     const auto sound = AudioFileReader::keepOwnFile(path);
     const Url file = Url::fromFilePath(path, false);
-    return sound || makeReadable(file, error) ? takeCopy(list, file, {}, error, name) : nullptr;
+    return sound || makeReadable(file, error) ? takeCopy(list, file, error, name) : nullptr;
 }
 
 Recording::Pointer MemoImport::takeOwnFile(
@@ -373,7 +383,7 @@ Recording::Pointer MemoImport::takeOwnFile(
         if (!isRecognized(file))
             fail(error, unreadable());
         else if (makeReadable(file, error))
-            memo = takeCopy(list, file, {}, error);
+            memo = takeCopy(list, file, error);
     });
     return memo;
 }
@@ -412,6 +422,11 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         QList<Url> files;
         QStringList identifiers;
         for (const auto &[identifier, file] : left) {
+            // What has left the trash is a memo again.
+            if (isInTrash(file) && !KT_fileExistsAtURL(file)) {
+                PendingFiles::remove(identifier);
+                continue;
+            }
             files << file;
             identifiers << identifier;
         }

@@ -36,7 +36,7 @@ void tellFailures(const QList<Failure> &failures);
 /// failure: the file is gone then, unless it holds sound, which becomes a memo with the next start. Not for
 /// the main thread.
 Recording::Pointer takeFile(const RecordingList::Pointer &list, const QString &path, const QString &name,
-    const std::function<bool()> &prepare, Error *error = nullptr);
+    const std::function<bool(const Url &file)> &prepare, Error *error = nullptr);
 
 /// The same for a file whose owner sees to it after the program's end, and which has the extension of `name`.
 /// On failure it stays where it is.

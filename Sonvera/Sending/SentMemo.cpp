@@ -16,7 +16,6 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoResources.h"
 
-#include <QCryptographicHash>
 #include <QRegularExpression>
 
 namespace {
@@ -124,32 +123,17 @@ void SentMemo::setOnItsWay() {
         nullptr, [name = nameOf(m_pending)](const void *) { onTheirWay().end(name); });
 }
 
-QByteArray SentMemo::state() const {
-    QCryptographicHash hash(QCryptographicHash::Sha256);
-    const auto bookmarks = m_recording->bookmarks();
-    hash.addData(bookmarks->VTTStringForDuration(0).toUtf8());
-    for (const auto &bookmark : bookmarks->bookmarks())
-        hash.addData(QByteArray::number(bookmark->imageData().size()));
-    hash.addData(m_recording->transcription().VTTString().toUtf8());
-    hash.addData(QByteArray::number(m_recording->duration(), 'f', 1));
-    return hash.result();
-}
-
 SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Error *error) {
     if (!waitForFinishedMemo(m_coordinator, m_recording, progress, error))
         return {};
     // Its last take may just be closing its file.
     TakeNotes::finishEarlier(m_recording);
-    Error unreadable;
-    m_recording->transcription(&unreadable);
-    if (unreadable) {
-        fail(error, unreadable);
-        return {};
-    }
     *m_hasNewSound = false;
     m_soundChange = m_recording->observe(Recording::sourceFileDescriptionsKey,
         [hasNewSound = m_hasNewSound](const Change &) { *hasNewSound = true; });
-    m_sentState = state();
+    m_sentState = m_recording->stateOfNotes(error);
+    if (m_sentState.isEmpty())
+        return {};
     const auto files = std::make_shared<TemporaryFiles>();
     const QString title = m_recording->title();
     m_missing = {};
@@ -160,6 +144,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     if (!file)
         return {};
     m_fileNumber = files->numberOfSource;
+    m_sentState += Recording::stateOfSound(file);
     QString name = nameOf(title, m_recording->currentURL());
     if (!m_pending.isInArchive) {
         files->earlier = PendingSends::copyOf(m_pending);
@@ -229,7 +214,7 @@ void SentMemo::mark(const std::shared_ptr<const void> &way) {
     // Its file is another one with the mark, which the next start wouldn't find on the server.
     m_pending.hasArrived = true;
     note();
-    m_recording->setDownloaded(true);
+    m_recording->setSent(m_sentState);
     if (m_recording->isReminderActive())
         m_recording->setReminderActive(false);
     m_recording->commit();
@@ -257,8 +242,9 @@ bool SentMemo::comesAgain(const Error &error) const {
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_soundChange.end();
     const auto way = std::exchange(m_way, nullptr);
-    const bool isAsSent = hasArrived && !hasNewSound() && !m_recording->isDeleted() &&
-                          !m_recording->containsSourceFileDescriptions() && state() == m_sentState;
+    const QByteArray notes = hasArrived ? m_recording->stateOfNotes() : QByteArray();
+    const bool isAsSent = !notes.isEmpty() && m_sentState.startsWith(notes) && !hasNewSound() &&
+                          !m_recording->isDeleted() && !m_recording->containsSourceFileDescriptions();
     if (isAsSent && !m_missing)
         return mark(way);
     if (isAsSent)

@@ -26,8 +26,6 @@ public:
     bool comesAgain(const Error &error) const override;
 
 private:
-    /// What of the memo is sent, to tell whether that is still what it has.
-    QByteArray state() const;
     /// Keeps on record how far it is.
     bool note(Error *error = nullptr) const;
     void mark(const std::shared_ptr<const void> &way);
@@ -40,6 +38,7 @@ private:
     bool m_isResumed = false, m_isLastAttempt = true;
     /// Until it has ended.
     std::shared_ptr<const void> m_way;
+    /// What of the memo is sent, as it notes it.
     QByteArray m_sentState;
     qint64 m_fileNumber = 0;
     /// Why not all of the memo is among the files.

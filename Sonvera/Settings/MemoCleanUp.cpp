@@ -5,6 +5,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <map>
@@ -29,10 +30,24 @@ QVariantMap informationOf(const Recording &recording) {
     return information;
 }
 
+/// What a memo had when it was compared. Nothing when some of it can't be read.
+struct Compared {
+    QByteArray file, notes;
+    QVariantMap information;
+    bool operator==(const Compared &) const = default;
+};
+
+std::optional<Compared> lookAt(Recording &recording) {
+    const Compared now{
+        stateOfFile(recording.currentURL()), recording.stateOfNotes(), informationOf(recording)};
+    return now.file.isEmpty() || now.notes.isEmpty() ? std::nullopt : std::optional(now);
+}
+
 /// Whether nothing is lost with the other one. Its bookmarks are taken over first.
 bool takesOver(const Recording::Pointer &kept, const Recording::Pointer &duplicate) {
+    Error error;
     return informationOf(*kept) == informationOf(*duplicate) &&
-           kept->transcription() == duplicate->transcription() &&
+           kept->transcription(&error) == duplicate->transcription(&error) && !error &&
            kept->updateInfoUsingRecording(duplicate).isEmpty() && kept->commitSynchronously(true);
 }
 
@@ -59,6 +74,21 @@ QList<MemoCleanUp::Pair> MemoCleanUp::findDuplicates(
     const QList<Recording::Pointer> &recordings, const KTNSProgress::Pointer &progress) {
     // Only sounds of equal length are compared, each with one of those that are known to differ.
     std::map<double, QList<Recording::Pointer>> byDuration;
+    // Comparing all of them can take minutes, in which the user goes on working.
+    QHash<Recording::Pointer, Compared> compared;
+    const auto note = [&](const Recording::Pointer &recording) {
+        compared.insert(recording, lookAt(*recording).value_or(Compared()));
+    };
+    const auto hasChanged = [&](const Recording::Pointer &recording) {
+        return lookAt(*recording) != compared.value(recording);
+    };
+    const auto isDuplicateOf = [&](const Recording::Pointer &other, const Recording::Pointer &recording) {
+        for (const auto &one : {other, recording})
+            if (!compared.contains(one))
+                note(one);
+        return haveSameSound(*other, *recording) && !hasChanged(other) && !hasChanged(recording) &&
+               takesOver(other, recording);
+    };
     QList<Pair> pairs;
     progress->setMaxProgress(float(recordings.size()));
     for (const auto &recording : recordings) {
@@ -66,16 +96,18 @@ QList<MemoCleanUp::Pair> MemoCleanUp::findDuplicates(
             return {};
         if (isAtRest(*recording)) {
             auto &others = byDuration[recording->duration()];
-            const auto kept = std::find_if(others.begin(), others.end(), [&](const auto &other) {
-                return haveSameSound(*other, *recording) && takesOver(other, recording);
-            });
-            if (kept == others.end())
+            const auto kept = std::find_if(others.begin(), others.end(),
+                [&](const auto &other) { return isDuplicateOf(other, recording); });
+            if (kept == others.end()) {
                 others.append(recording);
-            else
+            } else {
                 pairs.append({*kept, recording});
+                note(*kept);
+            }
         }
         progress->setCurrentProgress(progress->currentProgress() + 1);
     }
+    pairs.removeIf([&](const Pair &pair) { return hasChanged(pair.kept) || hasChanged(pair.duplicate); });
     return pairs;
 }
 

@@ -198,14 +198,12 @@ std::function<void()> TrashViewController::reloader() {
 }
 
 void TrashViewController::restoreChecked() {
-    for (const Item &item : checkedItems()) {
-        // Only what is a memo again leaves the trash.
-        MemoImport::importFiles(RecordingList::sharedRecordingList(), {item.file},
-            [reload = reloader(), file = item.file](const QList<Recording::Pointer> &memos) {
-                if (!memos.isEmpty())
-                    removeFiles({file}, reload);
-            });
-    }
+    QList<Url> files;
+    for (const Item &item : checkedItems())
+        files.append(item.file);
+    // Only what is a memo again leaves the trash.
+    MemoImport::importFiles(RecordingList::sharedRecordingList(), files,
+        [reload = reloader()](const QList<Recording::Pointer> &) { reload(); });
     // A second press would bring them back twice.
     tableView()->deselectAll();
     updateButtons();

@@ -131,6 +131,8 @@ void Recording::setFileSize(quint64 size) {
 
 void Recording::setDownloaded(bool downloaded) {
     change(&RecordingRow::downloaded, downloaded, downloadedKey);
+    if (!downloaded)
+        noteSentState({});
 }
 
 void Recording::setVolume(double volume) {

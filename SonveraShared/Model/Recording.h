@@ -100,6 +100,7 @@ public:
     void setDuration(double duration);
     quint64 fileSize() const { return hydratedValue(&RecordingRow::fileSize); }
     void setFileSize(quint64 size);
+    /// Whether it has the sent mark, which the user can set, too.
     bool downloaded() const { return hydratedValue(&RecordingRow::downloaded); }
     void setDownloaded(bool downloaded);
     /// 0 for no boost; the smaller, the louder.
@@ -374,6 +375,21 @@ public:
     bool hasWritePreventingProgress() const;
     void progressDidFinish(const KTNSProgress::Pointer &progress) override;
 
+    // Sending
+
+    /// Tells whether its words, bookmarks and length are still the same. Null, with an error, while they
+    /// can't be read. Not for the main thread.
+    QByteArray stateOfNotes(Error *error = nullptr);
+    /// The same for the sound in a file.
+    static QByteArray stateOfSound(const Url &file, Error *error = nullptr);
+    /// Gives it the sent mark, and notes what was sent: the state of its notes, then that of its sound.
+    void setSent(const QByteArray &state);
+    /// Whether nothing has come to it since it was sent. Not for the main thread.
+    bool isAsSent();
+    /// Whether the user has it open, to play it, to edit it or to record into it. Changes on the main thread.
+    bool isOpen() const { return m_isOpen; }
+    void setOpen(bool isOpen) { m_isOpen = isOpen; }
+
     // Reminder
 
     std::optional<Date> reminderDate() const { return hydratedValue(&RecordingRow::reminderDate); }
@@ -534,14 +550,18 @@ private:
     void takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName = {});
     /// After the file was written or moved.
     void noteFileNumber();
+    void noteSentState(const QByteArray &state);
     void setDeleted(bool isDeleted);
     struct Deletion;
     static QList<Deletion> deleteRows(const QList<Pointer> &recordings, Error *error);
     bool deleteRow(const Deletion &deletion, Error *error = nullptr);
     /// Of a memo that goes without its file. False while the database refuses.
     [[nodiscard]] bool removeRow();
-    static void deleteFileWhenFree(Deletion deletion);
-    static void deleteFiles(QList<Deletion> deletions);
+    // Answer why memos have come back, if any have.
+    static Error deleteFileWhenFree(Deletion deletion);
+    static Error deleteFiles(QList<Deletion> deletions);
+    /// Its file couldn't be removed.
+    void comeBack(const Deletion &deletion);
     /// Reads those of the file where they're wanted, or once more.
     void loadBookmarks(bool anew);
     /// Nothing when they can't be read now.
@@ -614,7 +634,7 @@ private:
     std::optional<SVTranscription> knownTranscription() const;
     /// What the file lacks of the memo, so that the trash can give it back.
     QVariantMap whatOnlyRowKnows() const;
-    /// For a new memo that gets a copy of that file.
+    /// For a new memo that was a deleted one.
     void takeExtrasFromTrash(const QVariantMap &extras);
     /// False when some couldn't be stored.
     bool takeExtras(QVariantMap extras);
@@ -660,7 +680,7 @@ private:
     std::optional<RecordingSortKeys> m_listedKeys;
 
     std::atomic<qint64> m_recordingNumber = 0;
-    std::atomic<bool> m_isDeleted = false;
+    std::atomic<bool> m_isDeleted = false, m_isOpen = false;
     /// How many accesses to write the file are out.
     std::atomic<int> m_askedWriteCoordinations = 0;
     std::atomic<bool> m_isLoadingQueued = false;

@@ -146,7 +146,7 @@ QList<RecordingEdit> editsIn(const QVariantList &numbers) {
 
 const QString wordsKey = u"words"_s, bookmarksKey = u"bookmarks"_s, positionsKey = u"positions"_s,
               unsavedKey = u"unsaved"_s, inFileKey = u"inFile"_s, fileStateKey = u"fileState"_s,
-              ownFileKey = u"ownFileDuration"_s;
+              ownFileKey = u"ownFileDuration"_s, sentStateKey = u"sentState"_s;
 
 bool hasOwnFileDuration(const RecordingRow &row) {
     return !row.editList.isEmpty() && row.ownFileDuration > 0;
@@ -160,6 +160,8 @@ QByteArray editsOf(const RecordingRow &row) {
             {fileStateKey, row.fileState}});
     if (hasOwnFileDuration(row))
         edits.insert(ownFileKey, row.ownFileDuration);
+    if (!row.sentState.isEmpty())
+        edits.insert(sentStateKey, row.sentState);
     return PropertyList::write(edits, PropertyList::Format::Binary);
 }
 
@@ -181,6 +183,7 @@ RecordingRow rowIn(sqlite3_stmt *row) {
         memo.fileBookmarks = all.value(inFileKey).toByteArray();
         memo.fileState = all.value(fileStateKey).toByteArray();
         memo.ownFileDuration = all.value(ownFileKey).toDouble();
+        memo.sentState = all.value(sentStateKey).toByteArray();
     }
     if (memo.title.isNull())
         memo.title = u"No title"_s;
@@ -397,7 +400,7 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
         return result;
     return row.unsavedTranscription.isNull() && row.transcriptionEdits.isEmpty() &&
                    row.bookmarkEdits.isEmpty() && row.movedBookmarks.isEmpty() &&
-                   row.unsavedBookmarks.isNull() && !hasOwnFileDuration(row)
+                   row.unsavedBookmarks.isNull() && !hasOwnFileDuration(row) && row.sentState.isEmpty()
                ? run("DELETE FROM transcriptsBehind WHERE pk=?", {}, row.primaryKey)
                : run("INSERT OR REPLACE INTO transcriptsBehind (pk,transcription,edits,memo) VALUES(?,?,?,?)",
                      {}, row.primaryKey, row.unsavedTranscription, editsOf(row), row.uid);
@@ -435,20 +438,16 @@ int RecordingDatabase::Connection::note(const QList<FileRemoval> &files) {
     return result;
 }
 
-bool RecordingDatabase::change(
+quint64 RecordingDatabase::change(
     const std::function<int(Connection &)> &work, const char *failure, Error *error) {
-    quint64 number = 0;
-    {
-        const std::lock_guard lock(m_mutex);
-        const int result = m_connection->transact([&] { return work(*m_connection); });
-        if (!succeeded(result, failure, error))
-            return false;
-        number = ++m_changes;
-    }
-    return sync(number, error);
+    const std::lock_guard lock(m_mutex);
+    const int result = m_connection->transact([&] { return work(*m_connection); });
+    return succeeded(result, failure, error) ? ++m_changes : 0;
 }
 
 bool RecordingDatabase::sync(quint64 change, Error *error) {
+    if (change == 0)
+        return false;
     const std::lock_guard lock(m_syncMutex);
     if (!m_isLogged || m_syncedChanges >= change)
         return true;
@@ -465,17 +464,18 @@ bool RecordingDatabase::sync(quint64 change, Error *error) {
 
 bool RecordingDatabase::updateRow(const RecordingRow &row, const QString &transcription,
     const QString &bookmarksText, const QList<FileRemoval> &files, Error *error) {
-    return change(
+    const quint64 number = change(
         [&](Connection &connection) {
             const int result = connection.update(row, transcription, bookmarksText);
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to dehydrate with message '%s'.", error);
+    return sync(number, error);
 }
 
 bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, const QString &bookmarksText,
     const QList<FileRemoval> &files, Error *error) {
-    const bool isAdded = change(
+    const quint64 number = change(
         [&](Connection &connection) {
             int result = connection.insert(row);
             if (result == SQLITE_DONE)
@@ -483,7 +483,7 @@ bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, 
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to insert into the database with message '%s'.", error);
-    if (isAdded)
+    if (sync(number, error))
         return true;
     // The row may stand there although the disk couldn't promise to keep it, and must not be added twice.
     const std::lock_guard lock(m_mutex);
@@ -498,7 +498,7 @@ bool RecordingDatabase::addRow(RecordingRow &row, const QString &transcription, 
 
 bool RecordingDatabase::removeRows(
     const QList<qint64> &primaryKeys, const QList<FileRemoval> &files, Error *error) {
-    return change(
+    const quint64 number = change(
         [&](Connection &connection) {
             int result = SQLITE_DONE;
             for (const qint64 primaryKey : primaryKeys)
@@ -510,6 +510,9 @@ bool RecordingDatabase::removeRows(
             return result == SQLITE_DONE ? connection.note(files) : result;
         },
         "Error: failed to delete from database with message '%s'.", error);
+    // The rows are gone, also where the disk can't promise to keep it so.
+    sync(number, nullptr);
+    return number != 0;
 }
 
 bool RecordingDatabase::removeUnusedRows(Error *error) {

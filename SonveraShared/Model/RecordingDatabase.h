@@ -82,8 +82,9 @@ private:
     int connect();
     int replaceDamaged();
     bool succeeded(int result, const char *failure, Error *error);
-    /// Returns when the change is on the disk.
-    bool change(const std::function<int(Connection &)> &work, const char *failure, Error *error);
+    /// Answers the change's number; 0 when nothing was changed.
+    quint64 change(const std::function<int(Connection &)> &work, const char *failure, Error *error);
+    /// Returns when that change is on the disk. False for the number 0, too.
     bool sync(quint64 change, Error *error);
 
     const QString m_path;

@@ -4,6 +4,8 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingIndex.h"
 
+class TrashedFiles;
+
 /// All memos of the application, in the order that the user has chosen. Every memo is made here and leaves
 /// here.
 ///
@@ -88,11 +90,12 @@ public:
     void removeObjectAtIndex(qint64 index) override;
     qint64 removeObject(const QVariant &object) override;
 
-    // Import. Both answer null when nothing was added; the file then is where it was. The memo's values are
+    // Import. All answer null when nothing was added; the file then is where it was. The memo's values are
     // still being read when it's returned.
-    /// `trashed` is the file in the trash that this one is a copy of; what was kept with it comes back, too.
     /// A file from outside the memos' folders may be given another `name` than its own.
-    Recording::Pointer addRecordingFromURL(const Url &url, const Url &trashed = {}, const QString &name = {});
+    Recording::Pointer addRecordingFromURL(const Url &url, const QString &name = {});
+    /// A deleted memo, with all its files and what was kept with them. Not for the main thread.
+    Recording::Pointer takeBackFromTrash(const Url &trashed, const TrashedFiles &trash, Error *error);
     Recording::Pointer addRecordingFromLocalFileName(const QString &fileName);
     /// False, and the memo is deleted without its file, when another one has its file.
     bool addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording);
@@ -167,7 +170,9 @@ private:
     /// Gives files that have taken each other's names back to their memos. Each comes with the memo that it
     /// would belong to by its name.
     void followExchanges(const QList<KnownFile> &files);
-    void removeMissingAndSentRecordings(const QSet<const Recording *> &present);
+    void removeMissingRecordings(const QSet<const Recording *> &present);
+    /// Those that were sent long ago, with all that they have, and that nobody is busy with.
+    void removeSentRecordings();
     /// From now on, the memos of another folder in its place aren't taken for deleted ones.
     void claimLocalFolderIfWhole();
     /// Whether the cloud's folder is there. Makes it for the first memo.
@@ -186,8 +191,10 @@ private:
     KTNSProgress::Pointer startSynchronizing(const std::shared_ptr<DispatchQueue> &queue,
         const std::function<void(const KTNSProgress::Pointer &)> &work,
         KTNSProgress::Pointer *running = nullptr);
-    /// Of a memo that was deleted with several files.
-    void bringBackSegments(const Recording::Pointer &recording, const Url &trashed);
+    class ImportClaim;
+    /// Makes a memo of a file that lies where it's going to stay.
+    Recording::Pointer addArrivedFile(const Url &url, const QString &givenName, const QVariant &date,
+        const QVariantMap *fromTrash = nullptr);
     /// Whether its memo has left the list, and the file is about to go.
     bool isBeingDeleted(const Url &url) const;
     /// Reads the new memo's file, and saves what it says.

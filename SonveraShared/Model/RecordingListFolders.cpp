@@ -3,7 +3,9 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/LeftWords.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -59,7 +61,8 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
         // Only then is it known who has gone, and who has just got another name.
         if (hasCloud)
             present.unite(updateAndAddRecordings(true));
-        removeMissingAndSentRecordings(present);
+        removeMissingRecordings(present);
+        removeSentRecordings();
         claimLocalFolderIfWhole();
     };
     return startSynchronizing(listOperationQueue(), update, &m_updateAndAddRecordingsProgress);
@@ -216,18 +219,13 @@ void RecordingList::importFiles(QList<MemoFile> files) {
     }
 }
 
-void RecordingList::removeMissingAndSentRecordings(const QSet<const Recording *> &present) {
-    const double delay = UserDefaults::deleteRecordingAfterSendAfter();
-    QList<Recording::Pointer> missing, sent;
+void RecordingList::removeMissingRecordings(const QSet<const Recording *> &present) {
+    QList<Recording::Pointer> missing;
     for (const auto &recording : m_index.recordings()) {
-        const auto date = recording->date();
         if (!present.contains(recording.get()) && !recording->audioFileStillExists()) {
             MemoWork::memosLogger()->debug("File not found for memo \"%@\" (%@): %@", recording->title(),
                 recording->uid(), recording->currentURL().toString());
             missing.append(recording);
-        } else if (delay > 0 && recording->downloaded() && date && -date->secondsSinceNow() > delay &&
-                   recording->currentURL()) {
-            sent.append(recording);
         }
         KTApplicationUtils::throttleCPUIfNeeded();
     }
@@ -239,10 +237,36 @@ void RecordingList::removeMissingAndSentRecordings(const QSet<const Recording *>
         missing.removeIf([](const auto &recording) { return recording->audioFileStillExists(); });
     }
     eraseWithoutFiles(missing);
+}
+
+void RecordingList::removeSentRecordings() {
+    const double delay = UserDefaults::deleteRecordingAfterSendAfter();
+    if (delay <= 0)
+        return;
+    // A clock that is far ahead at one start must cost no memo.
+    const Date now = KTNSFileManagerTrash::defaultManager()->recentList()->dateForExpiration();
+    const auto isBusy = [](const Recording::Pointer &recording) {
+        return recording->isOpen() || recording->totalProgress() || recording->uploadProgress();
+    };
+    QList<Recording::Pointer> sent;
+    for (const auto &recording : m_index.recordings()) {
+        const auto date = recording->date();
+        if (recording->downloaded() && date && now.secondsSince(*date) > delay && !isBusy(recording) &&
+            recording->isAsSent())
+            sent.append(recording);
+        KTApplicationUtils::throttleCPUIfNeeded();
+    }
     if (sent.isEmpty())
         return;
-    MemoWork::memosLogger()->debug("Auto deleting sent memos %@", descriptionForRecordings(sent));
-    eraseAndRemoveRecordings(sent);
+    // There, nobody opens one meanwhile.
+    MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this)), sent, isBusy]() mutable {
+        const auto self = weak.lock();
+        sent.removeIf([&](const auto &recording) { return recording->isDeleted() || isBusy(recording); });
+        if (!self || sent.isEmpty())
+            return;
+        MemoWork::memosLogger()->debug("Auto deleting sent memos %@", descriptionForRecordings(sent));
+        self->eraseAndRemoveRecordings(sent);
+    });
 }
 
 void RecordingList::claimLocalFolderIfWhole() {

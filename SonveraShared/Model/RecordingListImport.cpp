@@ -20,7 +20,8 @@
 namespace {
 
 /// A failed one leaves the file where it was.
-bool moveFile(const Url &url, const Url &destination, const RecordingList::Pointer &list) {
+bool moveFile(
+    const Url &url, const Url &destination, const RecordingList::Pointer &list, Error *problem = nullptr) {
     FileCoordinator coordinator(list);
     bool hasMoved = false;
     Error error;
@@ -34,7 +35,7 @@ bool moveFile(const Url &url, const Url &destination, const RecordingList::Point
     if (!hasMoved)
         MemoWork::memosLogger()->error(
             "Could not take in %@ (%@)", url.toString(), error.localizedDescription());
-    return hasMoved;
+    return hasMoved || fail(problem, error);
 }
 
 ReservedFileName reserveNameFor(const QString &name) {
@@ -53,34 +54,42 @@ bool RecordingList::isBeingDeleted(const Url &url) const {
         deleted.begin(), deleted.end(), [&](const auto &recording) { return recording->containsURL(url); });
 }
 
-Recording::Pointer RecordingList::addRecordingFromURL(
-    const Url &givenURL, const Url &trashed, const QString &otherName) {
+/// Places that nobody else takes in meanwhile.
+class RecordingList::ImportClaim {
+public:
+    explicit ImportClaim(RecordingList &list)
+        : m_list(list) {}
+    ~ImportClaim() {
+        const std::lock_guard lock(m_list.monitor());
+        for (const QString &path : std::as_const(m_paths))
+            m_list.m_importedPaths.remove(path);
+    }
+    Q_DISABLE_COPY_MOVE(ImportClaim)
+
+    /// False when somebody else has it.
+    bool add(const Url &place) {
+        const std::lock_guard lock(m_list.monitor());
+        if (m_list.m_importedPaths.contains(place.path()))
+            return false;
+        m_list.m_importedPaths.insert(place.path());
+        m_paths.append(place.path());
+        return true;
+    }
+
+private:
+    RecordingList &m_list;
+    QStringList m_paths;
+};
+
+Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const QString &otherName) {
     const QString givenName = otherName.isNull() ? givenURL.lastPathComponent() : otherName;
     const bool isInCloud = KT_isUbiquitous(givenURL);
     const QVariantMap attributes = KT_attributesOfItemAtURL(givenURL);
     if (attributes.value(FileAttribute::type) != FileAttribute::typeRegular || isInTrash(givenURL) ||
         (isInCloud && !m_useiCloud))
         return nullptr;
-    // Nobody else takes in the file meanwhile, neither here nor where it goes.
-    QStringList paths;
-    const auto claim = [&](const Url &place) {
-        const std::lock_guard lock(monitor());
-        if (m_importedPaths.contains(place.path()))
-            return false;
-        m_importedPaths.insert(place.path());
-        paths.append(place.path());
-        return true;
-    };
-    const auto imported = qScopeGuard([&] {
-        const std::lock_guard lock(monitor());
-        for (const QString &path : std::as_const(paths))
-            m_importedPaths.remove(path);
-    });
-    if (!claim(givenURL))
-        return nullptr;
-    const auto extras = trashed ? MemoExtras::extrasInTrash(trashed) : std::optional(QVariantMap());
-    // Without them, it had better stay in the trash.
-    if (!extras)
+    ImportClaim claim(*this);
+    if (!claim.add(givenURL))
         return nullptr;
     // The file may have gone with its memo since it was found.
     if (recordingForURL(givenURL) || isBeingDeleted(givenURL) || !KT_fileExistsAtURL(givenURL))
@@ -95,27 +104,28 @@ Recording::Pointer RecordingList::addRecordingFromURL(
         if (!name)
             return nullptr;
         url = MemoFolders::localReferenceURL().appendingPathComponent(*name);
-        if (!claim(url) || !moveFile(givenURL, url, sharedFrom(this)))
+        if (!claim.add(url) || !moveFile(givenURL, url, sharedFrom(this)))
             return nullptr;
     }
+    return addArrivedFile(url, givenName, attributes.value(FileAttribute::modificationDate));
+}
 
-    const QString title = titleForFileName(givenName);
-    const QVariant date = attributes.value(FileAttribute::modificationDate);
-    const auto recording =
-        recordingCreatingRecordingWithTitle(title, isDate(date) ? date.value<Date>() : Date::now());
+Recording::Pointer RecordingList::addArrivedFile(
+    const Url &url, const QString &givenName, const QVariant &date, const QVariantMap *fromTrash) {
+    const auto recording = recordingCreatingRecordingWithTitle(
+        titleForFileName(givenName), isDate(date) ? date.value<Date>() : Date::now());
     if (!recording)
         return nullptr;
-    recording->setFileName(url.lastPathComponent(), isInCloud);
+    recording->setFileName(url.lastPathComponent(), KT_isUbiquitous(url));
     // From here on, the user may change it.
     recording->letFileWin();
-    if (trashed) {
-        recording->takeExtrasFromTrash(*extras);
-        bringBackSegments(recording, trashed);
+    if (!fromTrash) {
+        recording->takeExtrasOfLostFile(givenName);
+    } else {
+        recording->takeExtrasFromTrash(*fromTrash);
         // The user is waiting for it in the list, where it shouldn't seem to be empty.
         if (!MainLoop::shared().isMainThread())
             recording->recalculateFileInfoData();
-    } else {
-        recording->takeExtrasOfLostFile(givenName);
     }
     if (!addOrDeleteRecordingByCheckingContainsFileName(recording))
         return nullptr;
@@ -127,31 +137,69 @@ Recording::Pointer RecordingList::addRecordingFromURL(
     return recording;
 }
 
-void RecordingList::bringBackSegments(const Recording::Pointer &recording, const Url &trashed) {
+Recording::Pointer RecordingList::takeBackFromTrash(
+    const Url &trashed, const TrashedFiles &trash, Error *error) {
+    struct Move {
+        Url from, to;
+        ReservedFileName name;
+    };
+    auto extras = MemoExtras::extrasInTrash(trashed);
+    // Without them, it had better stay there.
+    if (!extras) {
+        fail(error, Error::cocoa(CocoaError::FileReadUnknown, trashed.path()));
+        return nullptr;
+    }
+    QList<Move> moves;
+    ImportClaim claim(*this);
+    const auto findPlace = [&](const Url &file, const QString &name) {
+        const ReservedFileName free = reserveNameFor(name);
+        const Url place = free ? MemoFolders::localReferenceURL().appendingPathComponent(*free) : Url();
+        if (place && claim.add(file) && claim.add(place))
+            moves.append({file, place, free});
+        return place;
+    };
+    const Url place = findPlace(trashed, trashed.lastPathComponent());
+    // A memo may have been deleted with several files. One may have several parts.
     EditList editList = MemoExtras::editListOfTrashed(trashed);
-    if (editList.isEmpty())
-        return;
-    const Url origin = KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(
-        KTNSFileManagerTrash::localURLForFileName(trashed.lastPathComponent()));
-    const QHash<QString, Url> items = TrashedFiles().partsOf(trashed, editList);
-    QHash<QString, Url> places{{origin.path(), recording->currentURL()}};
-    QList<std::pair<Url, ReservedFileName>> segments;
+    QHash<QString, Url> places{{trash.formerPathOf(trashed), place}};
+    const auto parts = editList.isEmpty() ? QHash<QString, Url>() : trash.partsOf(trashed, editList);
+    for (const auto &[former, file] : parts.asKeyValueRange())
+        places.insert(former, findPlace(file, Url::fromFilePath(former, false).lastPathComponent()));
+    if (moves.size() != parts.size() + 1) {
+        fail(error, Error::cocoa(CocoaError::FileWriteUnknown, trashed.path()));
+        return nullptr;
+    }
     for (qsizetype index = 0; index < editList.size(); ++index) {
         SoundPart part = editList[index];
-        const Url former = part.file;
-        // One file may have several parts.
-        if (const Url item = items.value(former.path()); item && !places.contains(former.path()))
-            if (const ReservedFileName name = reserveNameFor(former.lastPathComponent())) {
-                segments.append({item, name});
-                places.insert(former.path(), MemoFolders::localReferenceURL().appendingPathComponent(*name));
-            }
-        part.file = places.value(former.path(), former);
+        part.file = places.value(part.file.path(), part.file);
         editList.setPart(index, part);
     }
-    // First, so that no scan takes them for memos.
-    recording->setSourceFileDescriptions(editList);
-    for (const auto &[item, name] : std::as_const(segments))
-        moveFile(item, MemoFolders::localReferenceURL().appendingPathComponent(*name), sharedFrom(this));
+    if (!editList.isEmpty()) {
+        QVariantMap information = extras->value(MemoExtras::informationKey).toMap();
+        information.insert(Recording::sourceFileDescriptionsKey, editList.toStored(place));
+        extras->insert(MemoExtras::informationKey, information);
+    }
+    const MemoFile file(trashed);
+    const QVariant date = KT_attributesOfItemAtURL(trashed).value(FileAttribute::modificationDate);
+    // If the program ends right after the move, a scan finds the file, and these for it.
+    MemoExtras::keepForFile(*extras, file, place.lastPathComponent());
+    // The memo's own file leaves the trash last, when the others have arrived.
+    std::rotate(moves.begin(), moves.begin() + 1, moves.end());
+    for (auto move = moves.begin(); move != moves.end(); ++move) {
+        if (moveFile(move->from, move->to, sharedFrom(this), error))
+            continue;
+        while (move != moves.begin()) {
+            --move;
+            moveFile(move->to, move->from, sharedFrom(this));
+        }
+        return nullptr;
+    }
+    const auto recording = addArrivedFile(place, place.lastPathComponent(), date, &*extras);
+    if (recording)
+        MemoExtras::forgetLostFile(file, place.lastPathComponent());
+    else
+        fail(error, Error::cocoa(CocoaError::FileWriteUnknown, place.path()));
+    return recording;
 }
 
 void RecordingList::readImportedFile(const Recording::Pointer &recording) {

@@ -45,9 +45,10 @@ Url renamedFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
     return {};
 }
 
-/// Whether nothing is left to be done. `trashed` is the file's place in the trash, if it went there.
-bool removeFile(
-    const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown, Url *trashed) {
+/// Whether nothing is left to be done. `trashed` is the file's place in the trash, if it went there. There is
+/// an error when the file is still there.
+bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &list, bool isKnown,
+    Url *trashed, Error *problem) {
     Error error;
     FileCoordinator coordinator(list);
     bool isDone = false;
@@ -67,8 +68,10 @@ bool removeFile(
                 *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
             else
                 *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
-            if (KT_fileExistsAtURL(url))
+            if (KT_fileExistsAtURL(url)) {
+                fail(problem, error ? error : Error::cocoa(CocoaError::FileWriteUnknown, url.path()));
                 return;
+            }
             if (!error)
                 break;
         }
@@ -85,8 +88,9 @@ bool removeFile(
 
 } // namespace
 
-void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Pointer &database,
-    const std::shared_ptr<RecordingList> &list) {
+QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
+    const RecordingDatabase::Pointer &database, const std::shared_ptr<RecordingList> &list) {
+    QHash<const Recording *, Error> staying;
     QList<MemoExtras::RemovedFile> removed;
     QStringList done;
     std::optional<TrashedFiles> trash;
@@ -104,7 +108,12 @@ void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Po
             if (hasGone && !trash)
                 trash.emplace();
             Url trashed = hasGone ? trash->fileThatWas(file.path, file.uid) : Url();
-            const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed);
+            Error problem;
+            const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed, &problem);
+            if (problem && owner && &file == &files.first()) {
+                staying.insert(owner, problem);
+                break;
+            }
             // The pictures of a memo that lives on with another file are that one's, too.
             if (isRemoved && !KT_fileExistsAtURL(url))
                 removed.append(
@@ -121,4 +130,5 @@ void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Po
         });
     if (database)
         database->forgetRemovals(done);
+    return staying;
 }

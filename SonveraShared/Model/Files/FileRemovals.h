@@ -12,8 +12,10 @@ struct FilesOfMemo {
 /// open; not for the main thread.
 ///
 /// Without an owner, which is after a crash, a file whose own uid isn't the noted one stays, too.
-void removeNotedFiles(const QList<FilesOfMemo> &all, const RecordingDatabase::Pointer &database,
-    const std::shared_ptr<RecordingList> &list);
+///
+/// Answers the owners whose first file couldn't be removed, and why; their other files stay, too.
+QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
+    const RecordingDatabase::Pointer &database, const std::shared_ptr<RecordingList> &list);
 inline void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,
     const std::shared_ptr<RecordingList> &list, const Recording *owner = nullptr) {
     removeNotedFiles({{owner, files}}, database, list);

@@ -20,6 +20,7 @@ namespace {
 
 const QString bookmarksProperty = u"Bookmarks"_s;
 const QString transcriptionProperty = u"Transcription"_s;
+const QString editListKey = u"sourceFileDescriptions"_s;
 
 void tellOfRepair(const Notification &notice) {
     const auto store = std::dynamic_pointer_cast<KTNSPropertiesManager>(notice.object);
@@ -353,14 +354,22 @@ std::optional<QVariantMap> extrasInTrash(const Url &trashed) {
     return extras && takePicturesIn(*extras) ? extras : std::nullopt;
 }
 
+bool keepForFile(const QVariantMap &givenExtras, const MemoFile &file, const QString &fileName) {
+    QVariantMap extras = givenExtras;
+    if (extras.isEmpty())
+        return true;
+    extras.insert(expirationProperty, QVariant::fromValue(Date::now().addingSeconds(secondsToReturn)));
+    return setAll(lostFileStore(), extras, keyForLostFile(fileName, file.uid, file.fingerprint));
+}
+
 EditList editListOfTrashed(const Url &trashed) {
-    const QString key = u"sourceFileDescriptions"_s;
     const QVariantMap kept =
         trashStore()->propertyWithName(informationKey, trashed.lastPathComponent()).toMap();
     const QVariantMap information =
-        kept.contains(key) ? kept
-                           : RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError();
-    return EditList::fromStored(information.value(key)).value_or(EditList());
+        kept.contains(editListKey)
+            ? kept
+            : RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError();
+    return EditList::fromStored(information.value(editListKey)).value_or(EditList());
 }
 
 void forgetExtrasOutOfTrash() {

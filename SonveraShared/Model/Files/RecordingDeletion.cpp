@@ -16,6 +16,24 @@ bool isWriteProtected(const QString &path) {
     return files.fileExists(path) && !files.isWritable(Paths::deletingLastPathComponent(path));
 }
 
+/// Of work on several threads.
+class FirstError {
+public:
+    void add(const Error &error) {
+        const std::lock_guard lock(m_mutex);
+        if (!m_error)
+            m_error = error;
+    }
+    Error error() const {
+        const std::lock_guard lock(m_mutex);
+        return m_error;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    Error m_error;
+};
+
 } // namespace
 
 /// A memo on its way out.
@@ -49,8 +67,10 @@ void Recording::deleteFromDatabase(
         return;
     }
     MemoWork::fileOperationQueue()->async([stored, completion] {
-        Error error;
-        QList<Deletion> free = deleteRows(stored, &error), busy;
+        const auto error = std::make_shared<FirstError>();
+        Error refusal;
+        QList<Deletion> free = deleteRows(stored, &refusal), busy;
+        error->add(refusal);
         free.removeIf([&](const Deletion &deletion) {
             if (!deletion.hold)
                 busy.append(deletion);
@@ -59,14 +79,14 @@ void Recording::deleteFromDatabase(
         const auto remaining = std::make_shared<std::atomic<qsizetype>>(busy.size() + 1);
         const auto end = [remaining, completion, error] {
             if (--*remaining == 0 && completion)
-                completion(error);
+                completion(error->error());
         };
         for (const Deletion &deletion : std::as_const(busy))
-            MemoWork::fileOperationQueue()->async([deletion, end] {
-                deleteFileWhenFree(deletion);
+            MemoWork::fileOperationQueue()->async([deletion, error, end] {
+                error->add(deleteFileWhenFree(deletion));
                 end();
             });
-        deleteFiles(std::move(free));
+        error->add(deleteFiles(std::move(free)));
         end();
     });
 }
@@ -153,27 +173,49 @@ bool Recording::removeRow() {
     return true;
 }
 
-void Recording::deleteFileWhenFree(Deletion deletion) {
+Error Recording::deleteFileWhenFree(Deletion deletion) {
     const auto &memo = deletion.memo;
     deletion.hold = memo->m_fileLock->take();
     QList<FileRemoval> former = std::exchange(deletion.files, memo->ownFiles());
+    // The next start goes on.
     if (!deletion.hold || !memo->deleteRow(deletion))
-        return;
+        return {};
     former.removeIf([&](const FileRemoval &file) {
         return std::any_of(deletion.files.begin(), deletion.files.end(),
             [&](const FileRemoval &current) { return current.path == file.path; });
     });
     removeNotedFiles(former, deletion.database, memo->recordingList());
-    deleteFiles({deletion});
+    return deleteFiles({deletion});
 }
 
-void Recording::deleteFiles(QList<Deletion> deletions) {
+void Recording::comeBack(const Deletion &deletion) {
+    QStringList paths;
+    for (const FileRemoval &file : deletion.files)
+        paths.append(file.path);
+    if (deletion.database)
+        deletion.database->forgetRemovals(paths);
+    {
+        const std::lock_guard lock(m_valuesLock);
+        m_database = deletion.database;
+        m_row.primaryKey = 0;
+        markChanged(Row);
+    }
+    setDeleted(false);
+    // The new row is searched, too.
+    hydrateBookmarks();
+    m_transcript.setText(transcription().formattedString());
+    commitRow();
+    scheduleNotificationOrDueIfNeeded();
+}
+
+Error Recording::deleteFiles(QList<Deletion> deletions) {
+    Error error;
     // What is stored for the files of so many is given to the trash at once.
     constexpr qsizetype together = 100;
     while (!deletions.isEmpty()) {
         // The next start goes on.
         if (AppLifecycle::shared()->state() == AppLifecycle::State::Terminating)
-            return;
+            return error;
         const QList<Deletion> some = deletions.first(std::min(together, deletions.size()));
         deletions.remove(0, some.size());
         QList<FilesOfMemo> files;
@@ -190,8 +232,17 @@ void Recording::deleteFiles(QList<Deletion> deletions) {
                         noted, [&](const FileRemoval &file) { return file.path == own.path; }))
                     files.last().files.append(own);
         }
-        removeNotedFiles(files, some.first().database, some.first().memo->recordingList());
-        for (const Deletion &deletion : some)
-            deletion.memo->setFileName({}, false);
+        const auto staying =
+            removeNotedFiles(files, some.first().database, some.first().memo->recordingList());
+        for (const Deletion &deletion : some) {
+            const Error problem = staying.value(deletion.memo.get());
+            if (problem)
+                deletion.memo->comeBack(deletion);
+            else
+                deletion.memo->setFileName({}, false);
+            if (!error)
+                error = problem;
+        }
     }
+    return error;
 }

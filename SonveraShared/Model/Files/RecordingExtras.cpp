@@ -6,10 +6,28 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Recording.h"
 
+namespace {
+// Newer than what the file has.
+const QString unsavedBookmarksKey = u"unsavedBookmarks"_s, unsavedWordsKey = u"unsavedWords"_s;
+
+/// With the pictures that they have in files.
+QByteArray wholeArchiveOf(const QVariantList &elements) {
+    QList<Bookmark::Pointer> bookmarks = bookmarkListOf(elements)->bookmarks();
+    for (auto &bookmark : bookmarks)
+        if (!bookmark->imageFileName().isEmpty())
+            bookmark = bookmark->bookmarkByChangingImageData(bookmark->imageData());
+    return archiveOf(*BookmarkList::listWithBookmarks(bookmarks));
+}
+} // namespace
+
 QVariantMap Recording::whatOnlyRowKnows() const {
     QVariantMap information;
-    if (fingerprint())
+    if (fingerprint() || isFileDirty())
         information = infoDictionary();
+    if (const auto bookmarks = m_bookmarks.state(); bookmarks.areLoaded && bookmarks.areUnsaved)
+        information.insert(unsavedBookmarksKey, wholeArchiveOf(bookmarks.elements));
+    if (const auto words = m_transcript.state().unsaved)
+        information.insert(unsavedWordsKey, words->VTTString());
     if (const double position = lastPosition(); position > 0)
         information.insert(lastPositionKey, position);
     return information;
@@ -26,13 +44,18 @@ void Recording::takeExtrasFromTrash(const QVariantMap &extras) {
 bool Recording::takeExtras(QVariantMap extras) {
     QVariantMap information = extras.take(MemoExtras::informationKey).toMap();
     const bool areStored = MemoExtras::storeAll(extras, fileName());
-    const QVariant position = information.take(lastPositionKey);
+    const QVariant position = information.take(lastPositionKey), words = information.take(unsavedWordsKey);
+    const auto bookmarks = bookmarksInArchive(information.take(unsavedBookmarksKey).toByteArray());
     if (!information.isEmpty()) {
         setRecordingInfoFromDictionary(information, true, true);
         markAllDirty();
     }
     if (isNumber(position))
         setLastPosition(position.toDouble());
+    if (bookmarks)
+        setBookmarks(bookmarks);
+    if (words.isValid())
+        setTranscription(SVTranscription::transcriptionForVTTString(words.toString()));
     return areStored;
 }
 

@@ -10,6 +10,8 @@ public:
     TrashedFiles();
     /// As the trash lists them.
     const KTNSFileManager::AttributesList &items() const { return m_items; }
+    /// Where a file lay before; empty when that isn't known.
+    QString formerPathOf(const Url &trashed) const { return m_files.value(trashed).formerPath; }
     /// Files with the other parts of that memo's sound, by the paths where they lay before. The edit list is
     /// the memo's, where somebody has it already; else it's found out.
     QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;

@@ -251,6 +251,40 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
     }
 }
 
+TEST_F(MemoImportTest, TheTrashGivesBackWhatAFileCouldNotGet) {
+    const QString path = MemoFolders::absoluteFilePathFor(u"Walk.m4a"_s);
+    makeSoundFile(path, 1);
+    const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
+    ASSERT_TRUE(memo);
+    finishMemoWork();
+    // Another program is still at it.
+    QFile writer(path);
+    ASSERT_TRUE(writer.open(QFile::ReadWrite));
+    memo->setTags(u"\"t\""_s);
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.25, u"Here"_s)}));
+    memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
+    list->eraseAndRemoveRecording(memo);
+    finishMemoWork();
+    writer.close();
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Walk.m4a"_s);
+    ASSERT_TRUE(QFile::exists(trashed.path()) && !QFile::exists(path));
+    FileManager::defaultManager().setAttributes(
+        {{FileAttribute::modificationDate, QVariant::fromValue(Date::now().addingSeconds(-60))}},
+        trashed.path());
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); }),
+        ElementsAre(u"Walk"_s));
+    finishMemoWork();
+    EXPECT_FALSE(QFile::exists(trashed.path()));
+    const auto back = list->recordingAtIndex(0);
+    back->bookmarks();
+    back->transcription();
+    finishMemoWork();
+    EXPECT_EQ(back->tags(), u"\"t\""_s);
+    EXPECT_EQ(back->bookmarks()->count(), 1);
+    EXPECT_EQ(back->transcription().formattedString(), u"Word"_s);
+}
+
 TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     const auto put = [](const QString &name, double seconds) {
         const QString path = MemoFolders::absoluteFilePathFor(name);

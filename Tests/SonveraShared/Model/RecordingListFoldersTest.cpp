@@ -596,20 +596,65 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
     EXPECT_EQ(titles(), QStringList{u"a"_s});
 }
 
-TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTime) {
-    for (const QString &name : {u"old.m4a"_s, u"new.m4a"_s, u"unsent.m4a"_s})
-        put(local(name));
+TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTimeIfNothingHasComeToThem) {
+    struct Case {
+        QString title;
+        bool goes;
+        std::function<void(const Recording::Pointer &)> change;
+    };
+    const QList<Case> cases{
+        {u"as sent"_s, true, {}},
+        {u"starred"_s, true, [](const auto &memo) { memo->setStar(2); }},
+        {u"new"_s, false, [](const auto &memo) { memo->setDate(Date::now().addingSeconds(-10)); }},
+        {u"unsent"_s, false, [](const auto &memo) { memo->setDownloaded(false); }},
+        {u"marked by hand"_s, false,
+            [](const auto &memo) {
+                memo->setDownloaded(false);
+                memo->setDownloaded(true);
+            }},
+        {u"bookmarked"_s, false, [](const auto &memo) { memo->bookmarks()->addBookmarkAtPosition(0.5); }},
+        {u"transcribed"_s, false,
+            [](const auto &memo) {
+                memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
+            }},
+        {u"open"_s, false, [](const auto &memo) { memo->setOpen(true); }},
+        {u"other sound"_s, false,
+            [](const auto &memo) {
+                saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 880));
+                say(memo->currentURL().path(), {{u"uid"_s, memo->uid()}, {u"downloaded"_s, true}});
+            }},
+    };
+    QStringList staying;
+    for (const Case &one : cases) {
+        put(local(one.title + u".m4a"_s));
+        if (!one.goes)
+            staying.append(one.title);
+    }
+    staying.sort();
     scan();
     for (const auto &recording : list->arrayCopy()) {
-        recording->setDownloaded(recording->title() != u"unsent");
-        recording->setDate(Date::now().addingSeconds(recording->title() == u"new" ? -10 : -1000));
+        recording->setDate(Date::now().addingSeconds(-1000));
+        MemoWork::fileOperationQueue()->async([=] {
+            recording->setSent(recording->stateOfNotes() + Recording::stateOfSound(recording->currentURL()));
+            EXPECT_TRUE(recording->commitSynchronously(true));
+        });
     }
+    settle();
+    // What was sent is known after a restart, too.
+    list = nullptr;
+    settle();
+    list = make<RecordingListWithDBStorage>(path);
+    settle();
+    for (const Case &one : cases)
+        if (one.change)
+            one.change(list->recordingForFileName(one.title + u".m4a"_s));
+    settle();
     scan();
-    EXPECT_EQ(list->count(), 3);
+    EXPECT_EQ(list->count(), cases.size());
     UserDefaults::setDeleteRecordingAfterSendAfter(100);
     scan();
-    EXPECT_EQ(titles(), (QStringList{u"new"_s, u"unsent"_s}));
-    EXPECT_FALSE(QFile::exists(local(u"old.m4a"_s)));
+    EXPECT_EQ(titles(), staying);
+    EXPECT_FALSE(QFile::exists(local(u"as sent.m4a"_s)));
     UserDefaults::setDeleteRecordingAfterSendAfter(0);
 }
 

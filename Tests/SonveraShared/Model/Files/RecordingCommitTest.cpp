@@ -535,6 +535,42 @@ TEST_F(RecordingCommitTest, AMemoThatTheDatabaseKeepsStays) {
     EXPECT_TRUE(list->isEmpty());
 }
 
+TEST_F(RecordingCommitTest, AMemoWhoseFileCannotBeRemovedComesBackWhole) {
+    const QList memos{memo(u"a.m4a"_s, u"One"_s), memo(u"b.m4a"_s, u"Two"_s)};
+    for (const auto &memo : memos) {
+        memo->setStar(2);
+        memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+    }
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const Url base = trash->baseURL();
+    const QString file = folder.filePath(u"file"_s);
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("no folder", file));
+    trash->setBaseURL(Url::fromFilePath(file + u"/trash"_s, true));
+    // One alone, and several together.
+    for (const QList<Recording::Pointer> &deleted : {memos.first(1), memos}) {
+        std::optional<RecordingList::Remaining> remaining;
+        const auto completion = [&](const RecordingList::Remaining &memos) { remaining = memos; };
+        if (deleted.size() == 1)
+            list->eraseAndRemoveRecording(deleted[0], completion);
+        else
+            list->eraseAndRemoveRecordings(deleted, completion);
+        drain();
+        ASSERT_TRUE(remaining);
+        EXPECT_EQ(remaining->recordings.size(), deleted.size());
+        EXPECT_TRUE(remaining->error);
+        EXPECT_EQ(list->count(), 2);
+    }
+    trash->setBaseURL(base);
+    const auto next = make<RecordingListWithDBStorage>(path);
+    drain();
+    ASSERT_EQ(next->count(), 2);
+    EXPECT_EQ(next->recordingForFileName(memos[0]->fileName())->star(), 2);
+    EXPECT_EQ(next->recordingUIDsContainingText(u"Word"_s, KTNSProgress::progress()).size(), 2);
+    for (const auto &memo : memos)
+        EXPECT_TRUE(KT_fileExistsAtURL(memo->currentURL()));
+}
+
 TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
     const auto memo = this->memo(u"a.m4a"_s), replaced = this->memo(u"b.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true) && replaced->commitSynchronously(true));
