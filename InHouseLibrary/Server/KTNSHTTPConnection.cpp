@@ -63,6 +63,8 @@ const char *reasonPhrase(int code) {
         return "Internal Server Error";
     case 501:
         return "Not Implemented";
+    case 503:
+        return "Service Unavailable";
     case 507:
         return "Insufficient Storage";
     default:

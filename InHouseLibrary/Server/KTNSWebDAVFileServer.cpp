@@ -5,6 +5,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Formats/KTNSXMLTree.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Server/FileUpload.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerLocal.h"
 #include "Platform/Files/FileManager.h"
 
@@ -91,7 +93,7 @@ KTNSData64 KTNSWebDAVFileServer::dataWithContentsOfURL(const Url &url) {
     return KTNSData64::dataWithContentsOfMappedFile(path);
 }
 
-int KTNSWebDAVFileServer::statusForUpload(const Url &url) {
+int KTNSWebDAVFileServer::statusForUpload(const Url &url, ExistingItem) {
     const QVariantMap folder = m_fileManager->attributesOfItemAtURL(url.deletingLastPathComponent());
     return FileAttribute::isFolder(folder) ? 200 : 409;
 }
@@ -102,7 +104,19 @@ QString KTNSWebDAVFileServer::temporaryFileForUpload(const Url &url) {
         path.isNull() ? KTNSFileManager::defaultTempURL().path() + "/upload" : path);
 }
 
-int KTNSWebDAVFileServer::storeUpload(const QString &file, const Url &url, bool replaces) {
+int KTNSWebDAVFileServer::storeUpload(const QString &file, const Url &givenURL, ExistingItem existing) {
+    const auto isThere = [&](const Url &url) { return !m_fileManager->attributesOfItemAtURL(url).isEmpty(); };
+    Url url = givenURL;
+    if (existing == ExistingItem::IsKept && isThere(url)) {
+        const auto named = [&](const QString &name) {
+            return KT_URLByReplacingLastPathComponent(givenURL, name);
+        };
+        url = named(KT_uniqueFileNameWithName(givenURL.deletingPathExtension().lastPathComponent(),
+            givenURL.pathExtension(), [&](const QString &name) { return !isThere(named(name)); }));
+    }
+    const bool replaces = isThere(url);
+    if (replaces && existing == ExistingItem::RefusesOthers)
+        return 412;
     const QString path = pathOfURL(url);
     const auto create = [&] { return m_fileManager->createFileAtURL(url, Url::fromFilePath(file, false)); };
     const bool isStored = !path.isNull() ? files().replaceItem(path, file)

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 
 class FileUpload;
+enum class ExistingItem;
 class KTNSXMLTreeNode;
 struct PropertyWish;
 
@@ -64,11 +65,11 @@ protected:
     /// Null when there is no such file.
     virtual KTNSData64 dataWithContentsOfURL(const Url &url);
     /// The status that refuses an upload before its body has come; 200 for one that may come.
-    virtual int statusForUpload(const Url &url);
+    virtual int statusForUpload(const Url &url, ExistingItem existing);
     /// A new file in which an upload is kept until it is complete. Null on failure.
     virtual QString temporaryFileForUpload(const Url &url);
-    /// Moves a complete upload there, in the place of what stands there. Answers the status.
-    virtual int storeUpload(const QString &file, const Url &url, bool replaces);
+    /// Moves a complete upload there, whatever stands there by now. Answers the status.
+    virtual int storeUpload(const QString &file, const Url &url, ExistingItem existing);
     /// An empty file, for a client that is about to write it.
     virtual bool createPlaceholder(const Url &url);
     /// Answers the status.
@@ -99,6 +100,8 @@ private:
     QString propertiesOfItem(const Url &item, const QVariantMap &attributes, const PropertyWish &wish);
     bool readTransfer(const Request &request, const Connection &connection, Transfer &transfer);
     int beginUpload(const Request &request, const Url &remoteUrl, FileUpload &upload);
+    /// Answers the status.
+    int finishUpload(FileUpload &upload);
     void continuePut(const Request &request, const Connection &connection);
     void continuePost(const Request &request, const Connection &connection);
 

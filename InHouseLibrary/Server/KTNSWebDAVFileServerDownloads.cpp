@@ -91,8 +91,10 @@ void KTNSWebDAVFileServer::serveIndex(const Request &request, const Connection &
         "var(--c-background);color: var(--c-label);} a[href] {color: var(--c-link);}</style></head><body>"_s;
     const Url url = localURLForRemoteURL(request->url());
     KTNSFileManager::AttributesList attributes;
-    const QStringList names =
-        fileManager()->contentsOfDirectoryAtURL(url, nullptr, &attributes).value_or(QStringList());
+    const auto contents = fileManager()->contentsOfDirectoryAtURL(url, nullptr, &attributes);
+    if (!contents)
+        return void(connection->replyWithStatusCode(503));
+    const QStringList &names = *contents;
     QString folder = request->url().encodedPath();
     if (!folder.endsWith(u'/'))
         folder += u'/';

@@ -68,6 +68,11 @@ void KTNSWebDAVFileServer::startProcessingPropfind(const Request &request, const
     QVariantMap attributes;
     while (const Url item = walker.nextFileAndAttributes(&attributes))
         document += propertiesOfItem(item, attributes, *wish);
+    // Who mirrors the folder would delete what a shorter list leaves out.
+    if (walker.error()) {
+        logger()->error("Could not list %@ (%@)", url, walker.error().localizedDescription());
+        return void(connection->replyWithStatusCode(503));
+    }
     document += u"</D:multistatus>"_s;
     logger()->debug("%p: Answering PROPFIND:\n%@\n", static_cast<const void *>(connection.get()), document);
     replyWithXML(connection, 207, document);

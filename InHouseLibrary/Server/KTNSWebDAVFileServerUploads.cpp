@@ -24,6 +24,10 @@ public:
     }
 };
 
+int statusOf(const Error &error) {
+    return error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace) ? 507 : 500;
+}
+
 bool isEncoded(const KTNSHTTPRequest::Pointer &request) {
     const QString coding = request->valueForHeaderName(u"Content-Encoding"_s);
     return !coding.isNull() && coding.compare(u"identity", Qt::CaseInsensitive) != 0;
@@ -41,17 +45,19 @@ void KTNSWebDAVFileServer::continueProcessingRequest(const Request &request, con
 
 /// Answers 200, or the status that refuses it.
 int KTNSWebDAVFileServer::beginUpload(const Request &request, const Url &remoteUrl, FileUpload &upload) {
-    if (isLocked(remoteUrl, request))
+    const bool isKept = upload.existing == ExistingItem::IsKept;
+    if (!isKept && isLocked(remoteUrl, request))
         return 423;
     upload.url = newItemURL(remoteUrl);
     const QVariantMap existing = fileManager()->attributesOfItemAtURL(upload.url);
     if (!upload.url || FileAttribute::isFolder(existing))
         return 405;
-    upload.replaces = !existing.isEmpty();
-    if (upload.replaces && request->valueForHeaderName(u"Overwrite"_s) == u"F")
+    if (!existing.isEmpty() && upload.existing == ExistingItem::RefusesOthers)
         return 412;
-    const int status = statusForUpload(upload.url);
-    return status != 200 ? status : upload.open(temporaryFileForUpload(upload.url)) ? 200 : 500;
+    if (const int status = statusForUpload(upload.url, upload.existing); status != 200)
+        return status;
+    Error error;
+    return upload.open(temporaryFileForUpload(upload.url), &error) ? 200 : statusOf(error);
 }
 
 void KTNSWebDAVFileServer::startProcessingPut(const Request &request, const Connection &connection) {
@@ -60,6 +66,9 @@ void KTNSWebDAVFileServer::startProcessingPut(const Request &request, const Conn
     if (request->headers().contains(u"Content-Range"_s))
         return void(connection->replyWithStatusCode(501));
     const auto upload = make<FileUpload>(request->url(), request->bodyLength());
+    if (request->valueForHeaderName(u"Overwrite"_s) == u"F" ||
+        request->valueForHeaderName(u"If-None-Match"_s).trimmed() == u"*")
+        upload->existing = ExistingItem::RefusesOthers;
     if (const int status = beginUpload(request, request->url(), *upload); status != 200)
         return status == 405 ? replyMethodNotAllowed(request, connection)
                              : void(connection->replyWithStatusCode(status));
@@ -69,14 +78,20 @@ void KTNSWebDAVFileServer::startProcessingPut(const Request &request, const Conn
 
 void KTNSWebDAVFileServer::continuePut(const Request &request, const Connection &connection) {
     const auto upload = std::static_pointer_cast<FileUpload>(request->work());
-    if (!upload->write(request->bodyData()))
-        return void(connection->replyWithStatusCode(500, u"Internal Server Error"_s));
+    Error error;
+    if (!upload->write(request->bodyData(), &error))
+        return void(connection->replyWithStatusCode(statusOf(error)));
     if (!request->isBodyComplete())
         return;
     logger()->info(
         "%p: Finished PUT (%lu bytes)", static_cast<const void *>(connection.get()), upload->size());
-    const int status = storeUpload(upload->close(), upload->url, upload->replaces);
-    connection->replyWithStatusCode(status, status == 500 ? u"Internal Server Error"_s : QString());
+    connection->replyWithStatusCode(finishUpload(*upload));
+}
+
+int KTNSWebDAVFileServer::finishUpload(FileUpload &upload) {
+    Error error;
+    const QString file = upload.close(&error);
+    return file.isNull() ? statusOf(error) : storeUpload(file, upload.url, upload.existing);
 }
 
 void KTNSWebDAVFileServer::startProcessingPost(const Request &request, const Connection &connection) {
@@ -107,6 +122,8 @@ void KTNSWebDAVFileServer::startProcessingPost(const Request &request, const Con
         if (!remoteUrl)
             return self.finish(400);
         self.file = make<FileUpload>(remoteUrl, owner.bodyLength());
+        // Phones give all their recordings the same name.
+        self.file->existing = ExistingItem::IsKept;
         const int status = beginUpload(owner.sharedFrom(&owner), remoteUrl, *self.file);
         return status == 200 || self.finish(status);
     };
@@ -115,14 +132,16 @@ void KTNSWebDAVFileServer::startProcessingPost(const Request &request, const Con
             *self.folderField += bytes;
         if (self.folderField && self.folderField->size() > longestFolderName)
             return self.finish(400);
-        return !self.file || !self.file->isOpen() || self.file->write(bytes) || self.finish(500);
+        Error error;
+        return !self.file || !self.file->isOpen() || self.file->write(bytes, &error) ||
+               self.finish(statusOf(error));
     };
     const auto ended = [this, &self] {
         if (const auto field = std::exchange(self.folderField, {}); field && field->size() > 1)
             self.folder = QString::fromUtf8(*field);
         if (!self.file || !self.file->isOpen())
             return true;
-        const int status = storeUpload(self.file->close(), self.file->url, self.file->replaces);
+        const int status = finishUpload(*self.file);
         return self.finish(status < 300 ? 201 : status);
     };
     form->reader =
@@ -148,5 +167,5 @@ void KTNSWebDAVFileServer::continuePost(const Request &request, const Connection
 }
 
 void KTNSWebDAVFileServer::replyRefusedForm(const Connection &connection, int status) {
-    connection->replyWithStatusCode(status, status == 500 ? u"Internal Server Error"_s : QString());
+    connection->replyWithStatusCode(status);
 }

@@ -14,7 +14,7 @@ Url KTNSFileSystemWalker::nextFileAndAttributes(QVariantMap *attributes) {
         if (FileAttribute::isFolder(itemAttributes) && m_curDepth < m_maxDepth) {
             KTNSFileManager::AttributesList children;
             const QStringList names =
-                m_fileManager->contentsOfDirectoryAtURL(url, nullptr, &children).value_or(QStringList());
+                m_fileManager->contentsOfDirectoryAtURL(url, &m_error, &children).value_or(QStringList());
             for (qsizetype index = 0; index < names.size(); ++index) {
                 const QVariantMap child = children.value(index);
                 const bool isFolder = FileAttribute::isFolder(child);

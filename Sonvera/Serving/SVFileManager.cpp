@@ -7,7 +7,9 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFormats.h"
 
 namespace {
@@ -84,6 +86,17 @@ void SVFileManager::noteGivenName(const QString &name, const Recording::Pointer 
         m_givenNames.insert(key, recording);
 }
 
+bool SVFileManager::isBeingRecorded(const Url &url) const {
+    const auto recording = recordingForURL(url);
+    if (!recording || recording->fileLock()->takeIfFree())
+        return false;
+    bool isRecorded = false;
+    MainLoop::shared().runNow([&] {
+        isRecorded = RecordingAudioManager::sharedRecordingAudioManager()->isOpenForRecording(*recording);
+    });
+    return isRecorded;
+}
+
 KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
     const QStringList parts = partsOf(url);
     if (isPictures(parts) && parts.size() == 2)
@@ -101,7 +114,8 @@ QVariantMap SVFileManager::doAttributesOfItem(const Url &url, Error *error, cons
     const QStringList parts = partsOf(url);
     QVariantMap attributes;
     if (parts.isEmpty())
-        attributes = files().attributesOfItem(Containers::documents());
+        // Wherever the memos are, and whether they're in reach or not.
+        attributes = {{FileAttribute::type, FileAttribute::typeDirectory}};
     else if (isPictures(parts) && parts.size() == 1)
         attributes = files().attributesOfItem(Bookmark::absoluteImagesFilePath());
     else if (isPictures(parts) && parts.size() == 2)
@@ -127,9 +141,18 @@ std::optional<QStringList> SVFileManager::doContentsOfDirectory(
         all.append(named(attributes, name));
     };
     if (parts.isEmpty()) {
-        for (const auto &recording : m_list->arrayCopy())
-            if (isServed(*recording))
-                add(recording->fileName(), files().attributesOfItem(recording->currentURL().path()));
+        if (!m_list->knowsItsRecordings())
+            *error = Error::cocoa(CocoaError::FileReadUnknown, url.path());
+        for (const auto &recording : m_list->arrayCopy()) {
+            if (!isServed(*recording))
+                continue;
+            const Url file = recording->currentURL();
+            const QVariantMap attributes = files().attributesOfItem(file.path());
+            // A memo whose folder is out of reach is still there.
+            if (attributes.isEmpty() && !hasMemoFileGone(file))
+                *error = Error::cocoa(CocoaError::FileReadUnknown, file.path());
+            add(recording->fileName(), attributes);
+        }
         for (const QString &name : placeholders())
             add(name, placeholderAttributes());
         add(Bookmark::relativeImageFilePath(), files().attributesOfItem(Bookmark::absoluteImagesFilePath()));
@@ -171,7 +194,7 @@ void SVFileManager::removePlaceholder(const QString &name) {
 }
 
 SVFileManager::Result SVFileManager::createPlaceholder(const Url &url) {
-    const Result result = canCreateFile(url);
+    const Result result = canCreateFile(url, ExistingItem::IsReplaced);
     if (result == Result::Done && !recordingForURL(url)) {
         const std::lock_guard lock(monitor());
         m_placeholders.insert(nameOf(url).normalized(QString::NormalizationForm_C), Date::now());
@@ -181,14 +204,14 @@ SVFileManager::Result SVFileManager::createPlaceholder(const Url &url) {
 
 // Changes
 
-SVFileManager::Result SVFileManager::canCreateFile(const Url &url) const {
+SVFileManager::Result SVFileManager::canCreateFile(const Url &url, ExistingItem existing) const {
     const QString name = nameOf(url);
     if (name.isEmpty())
         return Result::Refused;
     if (!MemoFormats::fileExtensionIsRecognized(Paths::pathExtension(name)))
         return Result::NoSound;
-    const auto replaced = recordingForURL(url);
-    return replaced && isInUse(replaced) ? Result::InUse : Result::Done;
+    const auto present = existing == ExistingItem::IsKept ? nullptr : recordingForURL(url);
+    return present && isInUse(present) ? Result::InUse : Result::Done;
 }
 
 bool SVFileManager::isInUse(const Recording::Pointer &recording) {
@@ -223,43 +246,63 @@ SVFileManager::Result SVFileManager::erase(const Recording::Pointer &recording) 
     return result;
 }
 
-SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &url) {
-    if (files().attributesOfItem(path).value(FileAttribute::size).toLongLong() == 0)
-        return createPlaceholder(url);
-    Result result = canCreateFile(url);
+SVFileManager::Result SVFileManager::makeWay(const Recording::Pointer &present, ExistingItem existing) {
+    if (!present || existing == ExistingItem::IsKept)
+        return Result::Done;
+    return existing == ExistingItem::IsReplaced ? erase(present) : Result::Exists;
+}
+
+SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &url, ExistingItem existing) {
+    const QVariant size = files().attributesOfItem(path).value(FileAttribute::size);
+    if (!size.isValid())
+        return Result::Failed;
+    // A form's file is there as a whole.
+    if (size.toULongLong() == 0)
+        return existing == ExistingItem::IsKept ? Result::NoSound : createPlaceholder(url);
+    Result result = canCreateFile(url, existing);
     if (result != Result::Done)
         return result;
     result = Result::Failed;
+    const QString name = nameOf(url);
+    bool isDated = false;
     Error error;
     const auto memo = MemoImport::takeFile(
-        m_list, path, fittedName(nameOf(url)),
-        [&] {
-            const auto replaced = recordingForURL(url);
-            result = replaced ? erase(replaced) : Result::Done;
+        m_list, path, fittedName(name),
+        [&](const Url &file) {
+            isDated = RecordingFile::recordingFileWithURL(file)->loadMetadataAndReturnError().contains(
+                Recording::dateKey);
+            result = makeWay(recordingForURL(url), existing);
             return result == Result::Done;
         },
         &error);
     if (memo) {
-        removePlaceholder(nameOf(url));
-        noteGivenName(nameOf(url), memo);
+        if (existing != ExistingItem::IsKept) {
+            removePlaceholder(name);
+            noteGivenName(name, memo);
+        }
+        const std::lock_guard lock(monitor());
+        std::erase_if(m_undated, [](const auto &one) { return one.expired(); });
+        if (!isDated)
+            m_undated.insert(memo);
     } else if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
         return Result::NoSound;
     return memo || result != Result::Done ? result : Result::Failed;
 }
 
-SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &to) {
+SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &to, ExistingItem existing) {
     const auto recording = recordingForURL(from);
-    if (const Result result = recording ? canCreateFile(to) : Result::Refused; result != Result::Done)
+    if (const Result result = recording ? canCreateFile(to, existing) : Result::Refused;
+        result != Result::Done)
         return result;
     const QString copy = files().createTemporaryFolder(recording->currentURL().path());
     const MemoFileAccess access = recording->coordinateReadingURLError();
     const bool isCopied = access && files().copyItem(access.url().path(), copy + u"/copy"_s);
-    const Result result = isCopied ? takeFile(copy + u"/copy"_s, to) : Result::Failed;
+    const Result result = isCopied ? takeFile(copy + u"/copy"_s, to, existing) : Result::Failed;
     files().removeItem(copy);
     return result;
 }
 
-SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url &to) {
+SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url &to, ExistingItem existing) {
     const auto recording = recordingForURL(from);
     const QString name = nameOf(to);
     // The sound stays what it is.
@@ -268,6 +311,8 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
     auto replaced = recordingForURL(to);
     if (replaced == recording)
         replaced = nullptr;
+    if (replaced && existing != ExistingItem::IsReplaced)
+        return Result::Exists;
     if (replaced && isInUse(replaced))
         return Result::InUse;
     const QString former = recording->title(), title = Paths::deletingPathExtension(name);
@@ -286,6 +331,24 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
     if (result == Result::Done)
         noteGivenName(name, recording);
     return result;
+}
+
+bool SVFileManager::doSetAttributes(
+    const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &) {
+    const auto recording = recordingForURL(ofItemAtURL);
+    if (!recording)
+        return ::fail(error, Error::cocoa(CocoaError::FileNoSuchFile, ofItemAtURL.path()));
+    const QVariant date = attributes.value(FileAttribute::modificationDate);
+    bool isUndated = false;
+    {
+        const std::lock_guard lock(monitor());
+        isUndated = m_undated.contains(recording);
+    }
+    if (isUndated && isDate(date)) {
+        recording->setDate(date.value<Date>());
+        recording->commit();
+    }
+    return true;
 }
 
 SVFileManager::Result SVFileManager::removeRecording(const Url &url) {

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "InHouseLibrary/Server/FileUpload.h"
 #include "InHouseLibrary/Server/KTNSData64.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "SonveraShared/Model/RecordingList.h"
+
+#include <set>
 
 /// The memos as files in one folder, each under the name of its sound file, for the network's other devices.
 /// Beside them lies "Images" with the pictures of bookmarks, which can only be read. Folders can't be made,
@@ -10,24 +13,25 @@
 class SVFileManager : public KTNSFileManager {
 public:
     /// What became of a wish. The item is as it was unless it's Done.
-    enum class Result { Done, Refused, InUse, NoSound, Failed };
+    enum class Result { Done, Refused, InUse, NoSound, Exists, Failed };
 
     void init(const RecordingList::Pointer &list) { m_list = list; }
 
     /// Null when there is none.
     Recording::Pointer recordingForURL(const Url &url) const;
+    /// Whether its file can't be read before that ends.
+    bool isBeingRecorded(const Url &url) const;
     /// Null when there is no such file. Nobody has to wait for whoever reads it.
     KTNSData64 dataWithContentsOfURL(const Url &url) const;
 
     /// Whether a file of this name could become a memo now.
-    Result canCreateFile(const Url &url) const;
-    /// Makes a memo of a complete file, which is moved, in the place of the one that has the name. An empty
-    /// file only keeps the name for a while.
-    Result takeFile(const QString &path, const Url &url);
+    Result canCreateFile(const Url &url, ExistingItem existing) const;
+    /// Makes a memo of a complete file, which is moved. An empty one only keeps the name for a while.
+    Result takeFile(const QString &path, const Url &url, ExistingItem existing);
     Result createPlaceholder(const Url &url);
-    Result copyRecording(const Url &from, const Url &to);
+    Result copyRecording(const Url &from, const Url &to, ExistingItem existing);
     /// Gives the memo a title and its file a name.
-    Result renameRecording(const Url &from, const Url &to);
+    Result renameRecording(const Url &from, const Url &to, ExistingItem existing);
     /// Deletes it as the user would.
     Result removeRecording(const Url &url);
 
@@ -36,11 +40,16 @@ protected:
         const Url &url, Error *error, AttributesList *contentsAttributes, const Progress &progress) override;
     QVariantMap doAttributesOfItem(const Url &url, Error *error, const Progress &progress) override;
     bool doRemoveItem(const Url &url, Error *error, const Progress &progress) override;
+    /// Only the date of a memo whose file doesn't name its own.
+    bool doSetAttributes(const QVariantMap &attributes, const Url &ofItemAtURL, Error *error,
+        const Progress &progress) override;
     QVariantMap doAttributesOfFileSystem(const Url &url, Error *error, const Progress &progress) override;
 
 private:
     static bool isInUse(const Recording::Pointer &recording);
     Result erase(const Recording::Pointer &recording);
+    /// Lets another memo have the name.
+    Result makeWay(const Recording::Pointer &present, ExistingItem existing);
     /// For clients that go on with the name that they gave, although the file has got another.
     void noteGivenName(const QString &name, const Recording::Pointer &recording);
     QStringList placeholders() const;
@@ -50,6 +59,8 @@ private:
     RecordingList::Pointer m_list;
     // Guarded by the monitor.
     QHash<QString, std::weak_ptr<Recording>> m_givenNames;
+    /// Memos whose files came without dates of their own.
+    std::set<std::weak_ptr<Recording>, std::owner_less<>> m_undated;
     /// Names, with the moments at which they were taken.
     mutable QHash<QString, Date> m_placeholders;
 };

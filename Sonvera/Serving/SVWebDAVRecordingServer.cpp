@@ -23,6 +23,8 @@ int statusFor(SVFileManager::Result result, int done) {
         return 423;
     case SVFileManager::Result::NoSound:
         return 415;
+    case SVFileManager::Result::Exists:
+        return 412;
     case SVFileManager::Result::Failed:
         break;
     }
@@ -72,16 +74,26 @@ void SVWebDAVRecordingServer::init(quint16 port, const RecordingList::Pointer &l
 
 // The page
 
+void SVWebDAVRecordingServer::startProcessingGetOrHead(const Request &request, const Connection &connection) {
+    if (m_memos->isBeingRecorded(localURLForRemoteURL(request->url())))
+        connection->replyWithStatusCode(423);
+    else
+        KTNSWebDAVFileServer::startProcessingGetOrHead(request, connection);
+}
+
 void SVWebDAVRecordingServer::serveIndex(const Request &request, const Connection &connection) {
-    if (request->url().path() == u"/")
+    if (request->url().path() != u"/")
+        KTNSWebDAVFileServer::serveIndex(request, connection);
+    else if (m_memos->contentsOfDirectoryAtURL(request->url()))
         replyWithPage(connection, 200, pageOfMemos());
     else
-        KTNSWebDAVFileServer::serveIndex(request, connection);
+        replyWithPage(connection, 503, pageOfMemos(localizedText(u"Serving-TryAgain"_s)));
 }
 
 void SVWebDAVRecordingServer::replyRefusedForm(const Connection &connection, int status) {
     const QString reason = status == 415   ? localizedText(u"Import-NoSound"_s)
                            : status == 423 ? localizedText(u"Serving-InUse"_s)
+                           : status == 507 ? localizedText(u"Failure-DiskFull"_s)
                                            : localizedText(u"Serving-TryAgain"_s);
     replyWithPage(
         connection, status, pageOfMemos(format("%@. %@", localizedText(u"Import-FailedTitle"_s), reason)));
@@ -121,8 +133,8 @@ QString SVWebDAVRecordingServer::mimeTypeForRespondingToRequest(
 
 // The memos
 
-int SVWebDAVRecordingServer::statusForUpload(const Url &url) {
-    return statusFor(m_memos->canCreateFile(url), 200);
+int SVWebDAVRecordingServer::statusForUpload(const Url &url, ExistingItem existing) {
+    return statusFor(m_memos->canCreateFile(url, existing), 200);
 }
 
 QString SVWebDAVRecordingServer::temporaryFileForUpload(const Url &) {
@@ -130,8 +142,9 @@ QString SVWebDAVRecordingServer::temporaryFileForUpload(const Url &) {
         MemoFolders::localReferenceURL().path() + "/upload");
 }
 
-int SVWebDAVRecordingServer::storeUpload(const QString &file, const Url &url, bool replaces) {
-    return statusFor(m_memos->takeFile(file, url), replaces ? 200 : 201);
+int SVWebDAVRecordingServer::storeUpload(const QString &file, const Url &url, ExistingItem existing) {
+    const bool replaces = existing != ExistingItem::IsKept && !m_memos->attributesOfItemAtURL(url).isEmpty();
+    return statusFor(m_memos->takeFile(file, url, existing), replaces ? 200 : 201);
 }
 
 bool SVWebDAVRecordingServer::createPlaceholder(const Url &url) {
@@ -143,9 +156,11 @@ int SVWebDAVRecordingServer::removeItem(const Url &url) {
 }
 
 int SVWebDAVRecordingServer::copyItem(const Url &from, const Url &to, bool, bool replaces) {
-    return statusFor(m_memos->copyRecording(from, to), replaces ? 204 : 201);
+    const auto existing = replaces ? ExistingItem::IsReplaced : ExistingItem::RefusesOthers;
+    return statusFor(m_memos->copyRecording(from, to, existing), replaces ? 204 : 201);
 }
 
 int SVWebDAVRecordingServer::moveItem(const Url &from, const Url &to, bool replaces) {
-    return statusFor(m_memos->renameRecording(from, to), replaces ? 204 : 201);
+    const auto existing = replaces ? ExistingItem::IsReplaced : ExistingItem::RefusesOthers;
+    return statusFor(m_memos->renameRecording(from, to, existing), replaces ? 204 : 201);
 }

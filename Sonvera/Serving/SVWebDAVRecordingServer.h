@@ -15,6 +15,8 @@ public:
     void init(quint16 port, const RecordingList::Pointer &list);
 
 protected:
+    /// A memo that is being recorded isn't waited for.
+    void startProcessingGetOrHead(const Request &request, const Connection &connection) override;
     void serveIndex(const Request &request, const Connection &connection) override;
     /// With the page, which says why.
     void replyRefusedForm(const Connection &connection, int status) override;
@@ -22,9 +24,9 @@ protected:
     QString mimeTypeForRespondingToRequest(const Request &request, bool *prefersDownload) override;
 
     KTNSData64 dataWithContentsOfURL(const Url &url) override { return m_memos->dataWithContentsOfURL(url); }
-    int statusForUpload(const Url &url) override;
+    int statusForUpload(const Url &url, ExistingItem existing) override;
     QString temporaryFileForUpload(const Url &url) override;
-    int storeUpload(const QString &file, const Url &url, bool replaces) override;
+    int storeUpload(const QString &file, const Url &url, ExistingItem existing) override;
     bool createPlaceholder(const Url &url) override;
     int removeItem(const Url &url) override;
     int copyItem(const Url &from, const Url &to, bool withContents, bool replaces) override;

@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Storage/DiskRoom.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -153,13 +154,8 @@ private:
         return fail(error, wrongFile());
     }
 
-    /// Recordings need some, too.
     static bool hasRoomFor(qint64 bytes, Error *error) {
-        constexpr qint64 Reserve = 500'000'000;
-        const QVariant free = FileManager::defaultManager()
-                                  .attributesOfFileSystem(WhisperModels::folder())
-                                  .value(FileAttribute::systemFreeSize);
-        return !free.isValid() || free.toLongLong() >= bytes + Reserve ||
+        return leavesRoomForRecordings(WhisperModels::folder(), quint64(std::max<qint64>(bytes, 0))) ||
                fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
     }
 

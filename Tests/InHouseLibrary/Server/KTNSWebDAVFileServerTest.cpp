@@ -164,6 +164,7 @@ TEST_F(KTNSWebDAVFileServerTest, AnUploadIsThereOnceItIsComplete) {
         {"old", "PUT /old", "", 200, long1},
         {"new é", "PUT /new%20%C3%A9", "", 201, long1},
         {"old", "PUT /old", "Overwrite: F\r\n", 412, "old"},
+        {"old", "PUT /old", "If-None-Match: *\r\n", 412, "old"},
         {"old", "PUT /old", "Content-Encoding: gzip\r\n", 415, "old"},
         {"old", "PUT /old", "Content-Range: bytes 0-2/9\r\n", 501, "old"},
         {"none/new", "PUT /none/new", "", 409, {}},
@@ -200,6 +201,13 @@ TEST_F(KTNSWebDAVFileServerTest, TakesFormsHoweverTheyAreCut) {
         ASSERT_EQ(contents("d/a \"é#&.txt"), tricky) << cut;
         files().removeItem(path("d/a \"é#&.txt"));
     }
+    // Phones give all their recordings the same name.
+    for (const QByteArray &sound : {"first", "second"})
+        ask("POST /", part("name=\"file\"; filename=\"d/Memo.m4a\"", sound) + "--b--\r\n", type);
+    EXPECT_EQ(contents("Memo.m4a"), "first");
+    EXPECT_EQ(contents("Memo 2.m4a"), "second");
+    files().removeItem(path("Memo.m4a"));
+    files().removeItem(path("Memo 2.m4a"));
     const struct {
         QByteArray form, type;
         int status;
@@ -311,7 +319,8 @@ TEST_F(KTNSWebDAVFileServerTest, WithoutPasswordsOnlyItsOwnNamesLeadToIt) {
         QByteArray host;
         int status;
     } cases[] = {{"10.0.0.1:8080", 200}, {"[fe80::1]:8080", 200}, {"localhost", 200}, {own, 200},
-        {own + ".some.domain:80", 200}, {"elsewhere.example", 403}, {"localhost.example", 403}, {"", 403}};
+        {own.split('.').first() + ".local:80", 200}, {own.split('.').first() + ".elsewhere.example", 403},
+        {"elsewhere.example", 403}, {"localhost.example", 403}, {"", 403}};
     for (const auto &c : cases)
         EXPECT_EQ(status(ask("GET /", {}, "Host: " + c.host + "\r\n")), c.status) << c.host.toStdString();
     server->authenticationManager()->setUsesDigestAuthentication(true);

@@ -3,7 +3,9 @@
 
 #include "InHouseLibrary/Foundation/Formats/KTNSXMLTree.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Formats/HttpDate.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Sonvera/QuietScreens.h"
@@ -107,6 +109,52 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     EXPECT_EQ(ask("PUT /Later.m4a", sound("m4a")), 200);
     EXPECT_EQ(list->arrayCopy().size(), 3);
     EXPECT_EQ(served().count(u"Later.m4a"_s), 1);
+}
+
+// Who mirrors the memos would delete what an incomplete list leaves out.
+TEST_F(SVWebDAVRecordingServerTest, GivesNoListWhileMemosAreOutOfReach) {
+    const QString documents = Containers::documents();
+    const auto list = [&] { return std::pair(ask("PROPFIND /", {}, "Depth: 1\r\n"), ask("GET /")); };
+    ASSERT_TRUE(QDir().rename(documents, documents + u" away"_s));
+    ASSERT_TRUE(QFile::link(u"/nowhere"_s, documents));
+    EXPECT_EQ(list(), std::pair(503, 503));
+    ASSERT_TRUE(QFile::remove(documents));
+    ASSERT_TRUE(QFile::link(documents + u" away"_s, documents));
+    EXPECT_EQ(list(), std::pair(207, 200));
+    ASSERT_TRUE(QFile::remove(documents) && QDir().rename(documents + u" away"_s, documents));
+    // One that was deleted elsewhere is left out.
+    ASSERT_TRUE(QFile::remove(documents + u"/Walk.m4a"_s));
+    EXPECT_TRUE(served().isEmpty());
+
+    server = make<SVWebDAVRecordingServer>(0, make<RecordingListWithDBStorage>(folder.path()));
+    server->authenticationManager()->setUsesDigestAuthentication(false);
+    EXPECT_EQ(list(), std::pair(503, 503));
+}
+
+TEST_F(SVWebDAVRecordingServerTest, MemosGetTheDatesThatTheirFilesHadUnlessTheseNameOthers) {
+    const Date own(700000000), files(600000000);
+    const QString path = folder.filePath(u"dated.m4a"_s);
+    saveSound(path, tone({44100, 1}, 0.2, 440));
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false))
+                    ->saveMetadata({{Recording::dateKey, QVariant::fromValue(own)}}));
+    const struct {
+        QByteArray name, sound;
+        Date date;
+    } cases[] = {{"Plain.wav", sound("wav"), files},
+        {"Dated.m4a", FileManager::defaultManager().contentsOfFile(path), own}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name.toStdString());
+        ASSERT_EQ(ask("PUT /" + c.name, c.sound), 201);
+        EXPECT_EQ(
+            ask("PROPPATCH /" + c.name,
+                "<?xml version=\"1.0\"?><D:propertyupdate xmlns:D=\"DAV:\" "
+                "xmlns:Z=\"urn:schemas-microsoft-com:\"><D:set><D:prop><Z:Win32CreationTime>Sat, 01 Jan "
+                "2011 00:00:00 GMT</Z:Win32CreationTime><Z:Win32LastModifiedTime>" +
+                    httpDateText(files).toLatin1() +
+                    "</Z:Win32LastModifiedTime></D:prop></D:set></D:propertyupdate>"),
+            207);
+        EXPECT_EQ(list->recordingForFileName(QString::fromLatin1(c.name))->date(), c.date);
+    }
 }
 
 TEST_F(SVWebDAVRecordingServerTest, TakesUploadsWithLongNames) {
