@@ -71,8 +71,7 @@ KTNSHTTPAuthenticationManager::Login KTNSHTTPAuthenticationManager::digestLogin(
     const QString user = value("username"), uri = value("uri"), nonce = value("nonce"),
                   countText = value("nc");
     const QString password = passwordForUser(user);
-    const auto connection = request->connection();
-    if (password.isNull() || uri != request->target() || !connection)
+    if (password.isNull() || uri != request->target())
         return Login::Refused;
     const QString user1 = KT_md5HexString(format("%@:%@:%@", user, realmForRequest(request), password));
     const QString request1 = KT_md5HexString(format("%@:%@", request->method(), uri));
@@ -80,17 +79,31 @@ KTNSHTTPAuthenticationManager::Login KTNSHTTPAuthenticationManager::digestLogin(
                                  value("cnonce"), value("qop"), request1)))
         return Login::Refused;
 
-    KTNSHTTPConnection::Login &login = connection->login();
+    bool isNumber = false;
+    const quint64 count = countText.toULongLong(&isNumber, 16);
+    static const QStringList reading = {"GET", "HEAD", "OPTIONS", "PROPFIND"};
+    return isNumber && isRecent(nonce) && takeCount(nonce, count, reading.contains(request->method()))
+               ? Login::Valid
+               : Login::Outdated;
+}
+
+/// Who has overheard a login can't use it for something else. Requests may overtake each other.
+bool KTNSHTTPAuthenticationManager::takeCount(const QString &nonce, quint64 count, bool mayBeRepeated) {
+    constexpr qsizetype mostKept = 1000;
     const double now = MainLoop::shared().uptime();
-    const quint64 count = countText.toULongLong(nullptr, 16);
-    if (nonce != login.nonce)
-        login = {.nonce = nonce};
-    if (!isRecent(nonce) || count < login.count ||
-        (count == login.count && now - login.lastUse >= sameCountLife))
-        return Login::Outdated;
-    login.count = count;
-    login.lastUse = now;
-    return Login::Valid;
+    const std::lock_guard lock(monitor());
+    m_uses.removeIf([&](std::pair<const QString &, Uses &> one) { return !isRecent(one.first); });
+    Uses &uses = m_uses[nonce];
+    if (const auto use = uses.byCount.constFind(count); use != uses.byCount.cend())
+        return mayBeRepeated && now - *use < sameCountLife;
+    if (count <= uses.forgotten)
+        return false;
+    uses.byCount.insert(count, now);
+    if (uses.byCount.size() > mostKept) {
+        uses.forgotten = uses.byCount.firstKey();
+        uses.byCount.erase(uses.byCount.cbegin());
+    }
+    return true;
 }
 
 bool KTNSHTTPAuthenticationManager::isBasicLogin(const KTNSHTTPRequest::Pointer &request) {
@@ -110,10 +123,8 @@ void KTNSHTTPAuthenticationManager::replyUnauthorizedRequest(const KTNSHTTPReque
     if (shouldUseDigestAuthenticationForRequest(request)) {
         // Then the client logs in again by itself, and its user isn't asked.
         const bool isOutdated = digestLogin(request) == Login::Outdated;
-        connection->login() = {.nonce = newNonce()};
-        headers.set(
-            challenge, format("Digest realm=\"%@\", qop=\"auth\", nonce=\"%@\"%@", realmForRequest(request),
-                           connection->login().nonce, isOutdated ? ", stale=true" : ""));
+        headers.set(challenge, format("Digest realm=\"%@\", qop=\"auth\", nonce=\"%@\"%@",
+                                   realmForRequest(request), newNonce(), isOutdated ? ", stale=true" : ""));
     } else if (shouldUseBasicAuthenticationForRequest(request)) {
         headers.set(challenge, u"Basic realm=\"iOS\""_s);
     }

@@ -5,7 +5,8 @@
 /// Decides who may use the server: one user with one password, or, with both schemes off, everybody.
 ///
 /// Called on the connections' threads, and set from any. A nonce is accepted for ten minutes, by whatever
-/// connection; it says itself when it was made, so that nothing is kept for clients that never come back.
+/// connection, and each count of it once; it says itself when it was made, so that nothing is kept for
+/// clients that don't log in.
 class KTNSHTTPAuthenticationManager : public Object {
 public:
     KTNSHTTPAuthenticationManager();
@@ -43,9 +44,20 @@ private:
     QString newNonce() const;
     QString signature(const QString &moment) const;
     bool isRecent(const QString &nonce) const;
+    /// Whether nobody has used that count yet, or just now for the same request.
+    bool takeCount(const QString &nonce, quint64 count, bool mayBeRepeated);
+
+    struct Uses {
+        /// When each count came first.
+        QMap<quint64, double> byCount;
+        /// This one and those below are used up.
+        quint64 forgotten = 0;
+    };
 
     /// Of this server alone.
     const QByteArray m_secret;
     std::atomic<bool> m_usesDigest = true, m_usesBasic = false;
     QString m_singleUser, m_singlePassword;
+    /// By the nonces.
+    QHash<QString, Uses> m_uses;
 };

@@ -53,15 +53,6 @@ public:
     bool replyWithStatusCode(int code, const QString &message);
     bool replyWithData(const QByteArray &data, const QString &mimeType);
 
-    /// What the client's login uses on this connection.
-    struct Login {
-        QString nonce;
-        /// The highest one that was accepted.
-        quint64 count = 0;
-        double lastUse = 0;
-    };
-    Login &login() { return m_login; }
-
 private:
     void serve();
     bool serveRequest();
@@ -82,7 +73,6 @@ private:
     /// What is still to come of a body whose length is known.
     quint64 m_bodyLeft = 0;
     bool m_hasServed = false;
-    Login m_login;
     /// Guarded by the monitor.
     Error m_firstError;
     std::atomic<bool> m_isClosed = true, m_closesAfterRequest = false;

@@ -56,7 +56,11 @@ KTNSHTTPServer::~KTNSHTTPServer() {
 // Settings
 
 void KTNSHTTPServer::changeAndRestart(const std::function<void()> &change) {
-    const bool wasWanted = m_state == Starting || m_state == Running;
+    bool wasWanted = m_state == Starting || m_state == Running;
+    {
+        const std::lock_guard lock(monitor());
+        wasWanted |= m_retry.isValid();
+    }
     stopAndUpdateState(false);
     {
         const std::lock_guard lock(monitor());

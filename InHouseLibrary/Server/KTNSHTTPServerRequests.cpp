@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Server/KTNSHTTPServer.h"
 #include "InHouseLibrary/Usage/CrashReports.h"
+#include "Platform/Network/NetworkRoute.h"
 
 #include <QSysInfo>
 
@@ -150,9 +151,14 @@ bool KTNSHTTPServer::isAskedByOwnName(const Request &request) const {
     if (isAddress(host.section(u'%', 0, 0)) || host.compare(u"localhost", Qt::CaseInsensitive) == 0)
         return true;
     const QString name = firstLabel(host);
-    return !name.isEmpty() &&
-           (name.compare(firstLabel(QSysInfo::machineHostName()), Qt::CaseInsensitive) == 0 ||
-               name.compare(firstLabel(hostName()), Qt::CaseInsensitive) == 0);
+    const bool isOwnName = name.compare(firstLabel(QSysInfo::machineHostName()), Qt::CaseInsensitive) == 0 ||
+                           name.compare(firstLabel(hostName()), Qt::CaseInsensitive) == 0;
+    QString domain = host.section(u'.', 1);
+    if (domain.endsWith(u'.'))
+        domain.chop(1);
+    return !name.isEmpty() && isOwnName &&
+           (domain.isEmpty() || domain.compare(u"local", Qt::CaseInsensitive) == 0 ||
+               searchDomains().contains(domain, Qt::CaseInsensitive));
 }
 
 void KTNSHTTPServer::replyMethodNotAllowed(const Request &request, const Connection &connection) {

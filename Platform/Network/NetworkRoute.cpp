@@ -6,6 +6,8 @@
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <net/if_arp.h>
+#include <netinet/in.h>
+#include <resolv.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -82,4 +84,14 @@ QString localNetworkInterface() {
         }
     ::freeifaddrs(all);
     return result;
+}
+
+QStringList searchDomains() {
+    struct __res_state state {};
+    QStringList domains;
+    if (res_ninit(&state) == 0)
+        for (char **domain = state.dnsrch; *domain; ++domain)
+            domains.append(QString::fromLatin1(*domain));
+    res_nclose(&state);
+    return domains;
 }

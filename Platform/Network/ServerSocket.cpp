@@ -22,29 +22,59 @@
 namespace {
 constexpr std::chrono::hours patienceInWriting(1);
 constexpr std::chrono::seconds patienceAtTheEnd(2);
+/// A browser that pauses what it plays reads nothing either.
+constexpr std::chrono::seconds leastSilence(60);
 
-/// Gives back a client's place among the connections.
-struct Place {
-    explicit Place(const std::shared_ptr<Semaphore> &places)
-        : places(places) {}
-    ~Place() { places->signal(); }
-    const std::shared_ptr<Semaphore> places;
+using Clock = std::chrono::steady_clock;
+
+class PlainSocket;
+
+/// The connections that there are, each with its place.
+class Places {
+public:
+    explicit Places(int count)
+        : free(count) {}
+
+    /// Hangs up on the one that has been silent for longest, if that is long enough.
+    void makeRoom();
+    int countFrom(const QByteArray &address) const;
+
+    Semaphore free;
+    mutable std::mutex mutex;
+    QList<PlainSocket *> taken;
 };
 
 class PlainSocket : public ServerSocket {
 public:
-    PlainSocket(int socket, const std::shared_ptr<Semaphore> &places)
-        : m_socket(socket)
-        , m_place(places) {}
-    ~PlainSocket() override { ::close(m_socket); }
+    PlainSocket(int socket, const QByteArray &address, const std::shared_ptr<Places> &places)
+        : address(address)
+        , m_socket(socket)
+        , m_places(places) {
+        const std::lock_guard lock(m_places->mutex);
+        m_places->taken.append(this);
+    }
+    ~PlainSocket() override {
+        {
+            const std::lock_guard lock(m_places->mutex);
+            m_places->taken.removeOne(this);
+        }
+        ::close(m_socket);
+        m_places->free.signal();
+    }
+
+    const QByteArray address;
+    /// When something was read or written.
+    std::atomic<Clock::time_point> lastProgress = Clock::now();
 
     std::optional<size_t> read(void *bytes, size_t size, QDeadlineTimer deadline, Error *error) override {
         for (;;) {
             if (!wait(POLLIN, deadline, error))
                 return {};
             const ssize_t read = ::recv(m_socket, bytes, size, 0);
-            if (read >= 0)
+            if (read >= 0) {
+                lastProgress = Clock::now();
                 return size_t(read);
+            }
             if (!isTransient(errno)) {
                 fail(error, Error::posix(errno));
                 return {};
@@ -57,6 +87,7 @@ public:
         while (size > 0) {
             const ssize_t written = ::send(m_socket, next, size, MSG_NOSIGNAL);
             if (written >= 0) {
+                lastProgress = Clock::now();
                 next += written;
                 size -= size_t(written);
             } else if (!isTransient(errno)) {
@@ -103,14 +134,42 @@ protected:
     const int m_socket;
 
 private:
-    const Place m_place;
+    const std::shared_ptr<Places> m_places;
     std::atomic<bool> m_isDisconnected = false;
 };
 
+void Places::makeRoom() {
+    const std::lock_guard lock(mutex);
+    const auto silent =
+        std::ranges::min_element(taken, {}, [](const PlainSocket *one) { return one->lastProgress.load(); });
+    if (silent != taken.end() && Clock::now() - (*silent)->lastProgress.load() >= leastSilence)
+        (*silent)->disconnect();
+}
+
+int Places::countFrom(const QByteArray &address) const {
+    const std::lock_guard lock(mutex);
+    return int(std::ranges::count(taken, address, &PlainSocket::address));
+}
+
+/// Of a device; all that an IPv6 network has given itself are one.
+QByteArray addressOf(const sockaddr_storage &place) {
+    const auto bytes = [](const auto &address, qsizetype size) {
+        return QByteArray(reinterpret_cast<const char *>(&address), size);
+    };
+    if (place.ss_family == AF_INET)
+        return bytes(reinterpret_cast<const sockaddr_in &>(place).sin_addr, 4);
+    const in6_addr &address = reinterpret_cast<const sockaddr_in6 &>(place).sin6_addr;
+    constexpr qsizetype prefixSize = 8;
+    const bool isShared =
+        IN6_IS_ADDR_V4MAPPED(&address) || IN6_IS_ADDR_LINKLOCAL(&address) || IN6_IS_ADDR_LOOPBACK(&address);
+    return bytes(address, isShared ? qsizetype(sizeof address) : prefixSize);
+}
+
 class TlsSocket final : public PlainSocket {
 public:
-    TlsSocket(int socket, const std::shared_ptr<Semaphore> &places, const std::shared_ptr<SSL_CTX> &context)
-        : PlainSocket(socket, places)
+    TlsSocket(int socket, const QByteArray &address, const std::shared_ptr<Places> &places,
+        const std::shared_ptr<SSL_CTX> &context)
+        : PlainSocket(socket, address, places)
         , m_context(context)
         , m_session(tlsSession(context.get(), socket)) {}
 
@@ -119,8 +178,10 @@ public:
         for (;;) {
             ERR_clear_error();
             const int result = SSL_read_ex(m_session.get(), bytes, size, &read);
-            if (result == 1)
+            if (result == 1) {
+                lastProgress = Clock::now();
                 return read;
+            }
             const int reason = SSL_get_error(m_session.get(), result);
             if (reason == SSL_ERROR_ZERO_RETURN)
                 return 0;
@@ -137,6 +198,8 @@ public:
             const int result = SSL_write_ex(m_session.get(), next, size, &written);
             next += written;
             size -= written;
+            if (written > 0)
+                lastProgress = Clock::now();
             if (result != 1 &&
                 !goesOn(SSL_get_error(m_session.get(), result), QDeadlineTimer(patienceInWriting), error))
                 return false;
@@ -213,46 +276,57 @@ struct ServerListener::State {
     ~State() { ::close(socket); }
 
     void run() {
-        for (;;) {
-            places->wait();
-            if (!acceptOne()) {
-                places->signal();
-                return;
-            }
+        while (waitForClient()) {
+            // Only for somebody who waits does another one have to go.
+            while (!isClosed && !places->free.wait(secondsBetweenLooks))
+                places->makeRoom();
+            if (isClosed || !acceptOne())
+                places->free.signal();
         }
     }
 
     /// False when the listener has gone.
-    bool acceptOne() {
-        for (;;) {
-            pollfd descriptor{socket, POLLIN, 0};
-            ::poll(&descriptor, 1, -1);
-            if (isClosed)
-                return false;
-            const int client = ::accept4(socket, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
-            if (client < 0) {
-                // The client stays in the queue when no file can be opened for it.
-                if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM)
-                    ::usleep(100'000);
-                continue;
-            }
-            prepareClient(client);
-            std::shared_ptr<ServerSocket> connection;
-            if (context)
-                connection = std::make_shared<TlsSocket>(client, places, context);
-            else
-                connection = std::make_shared<PlainSocket>(client, places);
-            const std::lock_guard lock(mutex);
-            if (!isClosed)
-                accepted(std::move(connection));
-            return true;
-        }
+    bool waitForClient() const {
+        pollfd descriptor{socket, POLLIN, 0};
+        ::poll(&descriptor, 1, -1);
+        return !isClosed;
     }
 
+    /// False when nobody has taken the place.
+    bool acceptOne() {
+        sockaddr_storage place{};
+        socklen_t size = sizeof place;
+        const int client =
+            ::accept4(socket, reinterpret_cast<sockaddr *>(&place), &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
+        if (client < 0) {
+            // The client stays in the queue when no file can be opened for it.
+            if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM)
+                ::usleep(100'000);
+            return false;
+        }
+        const QByteArray address = addressOf(place);
+        if (places->countFrom(address) >= mostFromOneAddress) {
+            ::close(client);
+            return false;
+        }
+        prepareClient(client);
+        std::shared_ptr<ServerSocket> connection;
+        if (context)
+            connection = std::make_shared<TlsSocket>(client, address, places, context);
+        else
+            connection = std::make_shared<PlainSocket>(client, address, places);
+        const std::lock_guard lock(mutex);
+        if (!isClosed)
+            accepted(std::move(connection));
+        return true;
+    }
+
+    static constexpr double secondsBetweenLooks = 1;
     int socket = -1;
     std::shared_ptr<SSL_CTX> context;
     Accepted accepted;
-    std::shared_ptr<Semaphore> places;
+    std::shared_ptr<Places> places;
+    int mostFromOneAddress = 0;
     /// Held while `accepted` runs.
     std::mutex mutex;
     std::atomic<bool> isClosed = false;
@@ -271,7 +345,8 @@ std::unique_ptr<ServerListener> ServerListener::open(
         return nullptr;
     }
     state->accepted = std::move(accepted);
-    state->places = std::make_shared<Semaphore>(options.mostConnections);
+    state->places = std::make_shared<Places>(options.mostConnections);
+    state->mostFromOneAddress = options.mostFromOneAddress;
     ThreadPool::shared().run([state] { state->run(); });
     return std::unique_ptr<ServerListener>(new ServerListener(state));
 }
@@ -283,7 +358,7 @@ ServerListener::~ServerListener() {
     }
     // Wakes the thread, wherever it waits.
     ::shutdown(m_state->socket, SHUT_RDWR);
-    m_state->places->signal();
+    m_state->places->free.signal();
 }
 
 quint16 ServerListener::port() const {

@@ -39,7 +39,10 @@ public:
         /// Without one, no client gets beyond the beginning of TLS.
         TlsIdentity identity = {};
         /// Further clients wait until others leave: each takes up an open file, and the program needs some.
+        /// Whoever hasn't read or sent anything for a minute gives way, the most silent one first.
         int mostConnections = 256;
+        /// Further ones of the same device, or of its network where that has an IPv6 prefix, are hung up on.
+        int mostFromOneAddress = 64;
     };
     using Accepted = std::function<void(std::shared_ptr<ServerSocket>)>;
 

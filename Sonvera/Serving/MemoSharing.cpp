@@ -12,7 +12,7 @@
 namespace {
 /// For the secure server where its own port belongs to the system's programs, or to another one.
 constexpr quint16 otherSecurePort = 8443;
-constexpr int passwordLength = 8;
+constexpr int passwordLength = 16;
 
 QString randomPassword() {
     // Without those that look alike.

@@ -25,14 +25,14 @@ protected:
     QString newNonce() { return nonceIn(ask({})); }
 
     QByteArray ask(const QByteArray &fields) { return answersTo(server, {request(fields)}); }
-    static QByteArray request(const QByteArray &fields) {
-        return "OPTIONS /a HTTP/1.1\r\n" + fields + "\r\n";
+    static QByteArray request(const QByteArray &fields, const QByteArray &method = "OPTIONS") {
+        return method + " /a HTTP/1.1\r\n" + fields + "\r\n";
     }
 
     static QByteArray login(const QString &nonce, const QString &count, const QString &password = "a:b",
-        const QString &user = "ann", const QString &uri = "/a") {
+        const QString &user = "ann", const QString &uri = "/a", const QString &method = "OPTIONS") {
         const QString first = KT_md5HexString(user + ":Sonvera:" + password),
-                      last = KT_md5HexString("OPTIONS:" + uri);
+                      last = KT_md5HexString(method + ':' + uri);
         const QString response =
             KT_md5HexString(QStringList{first, nonce, count, "0a", "auth", last}.join(u':'));
         return format("Authorization: Digest username=\"%@\", realm=\"Sonvera\", cnonce=\"0a\", "
@@ -76,14 +76,22 @@ TEST_F(KTNSHTTPAuthenticationManagerTest, AsksAgainWithoutAskingTheUser) {
             requests += request(login(nonce, count));
         return answersTo(server, {requests});
     };
-    EXPECT_EQ(answers({"00000001", "00000002", "00000002", "0000000a"}).count(" 200 OK"), 4);
-    const QByteArray replayed = answers({"2", "1"});
-    EXPECT_TRUE(replayed.contains(" 401 ") && replayed.contains("stale=true"));
+    // Requests overtake each other, and those that change nothing may come twice.
+    EXPECT_EQ(answers({"00000001", "00000003", "00000002", "00000002", "0000000a"}).count(" 200 OK"), 5);
+    EXPECT_TRUE(answers({"2"}).contains(" 200 OK"));
+    const auto remove = [&](const QString &count) {
+        return answersTo(server, {request(login(nonce, count, "a:b", "ann", "/a", "DELETE"), "DELETE")});
+    };
+    EXPECT_TRUE(remove("4").contains(" 404 "));
+    for (const char *count : {"4", "2"})
+        EXPECT_TRUE(remove(count).contains("stale=true")) << count;
+    MainLoop::shared().advance(30);
+    EXPECT_TRUE(answers({"2"}).contains("stale=true"));
 
-    MainLoop::shared().advance(599);
-    EXPECT_TRUE(answers({"1"}).contains(" 200 OK"));
+    MainLoop::shared().advance(569);
+    EXPECT_TRUE(answers({"5"}).contains(" 200 OK"));
     MainLoop::shared().advance(1);
-    const QByteArray old = answers({"1"});
+    const QByteArray old = answers({"6"});
     EXPECT_TRUE(old.contains("stale=true"));
     EXPECT_TRUE(ask(login(nonceIn(old), "1")).contains(" 200 OK"));
     // Made up by somebody who knows the password.

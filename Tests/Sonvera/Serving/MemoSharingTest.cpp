@@ -93,7 +93,7 @@ TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
     ASSERT_TRUE(waitFor([&] { return status("sonvera:known@") == 200; }));
     UserDefaults::setWebDAVPassword({});
     setSharing(true);
-    ASSERT_TRUE(waitFor([&] { return server->authenticationManager()->singlePassword().size() == 8; }));
+    ASSERT_TRUE(waitFor([&] { return server->authenticationManager()->singlePassword().size() == 16; }));
     EXPECT_EQ(UserDefaults::webDAVPassword(), server->authenticationManager()->singlePassword());
     EXPECT_NE(status("sonvera:known@"), 200);
 
