@@ -19,6 +19,9 @@
 
 namespace {
 
+/// In bytes.
+constexpr quint64 largeFile = 32 << 20;
+
 /// A renamed file may say more than the row, be it only how long its sound is.
 void readRenamedFile(Recording &recording) {
     recording.hydrateFromCurrentURLIfNeededForFileModificationDate({});
@@ -214,7 +217,12 @@ void RecordingList::importFiles(QList<MemoFile> files) {
         if (recordingForURL(file.url))
             continue;
         MemoWork::memosLogger()->debug("Found new memo: %@", file.url.toString());
-        addRecordingFromURL(file.url);
+        // Whether a damaged one still holds sound can take long to find out.
+        if (file.uid.isEmpty() && KT_sizeOfItemAtURL(file.url) > largeFile)
+            MemoWork::fileOperationQueue()->async(
+                [self = sharedFrom(this), url = file.url] { self->addRecordingFromURL(url); });
+        else
+            addRecordingFromURL(file.url);
         KTApplicationUtils::throttleCPUIfNeeded();
     }
 }

@@ -1,6 +1,7 @@
 // Memos with their files into the trash, all at once, against `gio trash` of as many files.
 
 #include "Platform/Files/Containers.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -82,6 +83,8 @@ void measure(int count) {
 
 int main() {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    // As in the program, which hears what happens in the memos' folder.
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     for (const int count : {1'000, 10'000})
         measure(count);
 }
