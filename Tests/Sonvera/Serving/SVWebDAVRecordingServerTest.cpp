@@ -216,7 +216,7 @@ TEST_F(SVWebDAVRecordingServerTest, KeepsWhatAFailedMoveWouldReplace) {
     const auto moved = list->recordingForFileName(u"Walk.m4a"_s);
     ASSERT_TRUE(QFile::remove(moved->currentURL().path()));
     EXPECT_EQ(make<SVFileManager>(list)->renameRecording(
-                  Url::fromString(u"/Walk.m4a"_s), Url::fromString(u"/Kept.m4a"_s)),
+                  Url::fromString(u"/Walk.m4a"_s), Url::fromString(u"/Kept.m4a"_s), ExistingItem::IsReplaced),
         SVFileManager::Result::Failed);
     EXPECT_EQ(moved->title(), u"Walk");
     EXPECT_EQ(ask("GET /Kept.m4a"), 200);
