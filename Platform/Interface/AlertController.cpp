@@ -5,6 +5,7 @@
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/Typing.h"
 #include "Platform/Interface/Window.h"
 
 #include <QApplication>
@@ -267,8 +268,20 @@ void AlertController::preparePresentation(Presentation &presentation) {
 
 void AlertController::viewWillAppear(bool animated) {
     ViewController::viewWillAppear(animated);
-    if (m_firstFocus)
+    if (!m_firstFocus)
+        return;
+    if (!Typing::isGoingOn()) {
         m_firstFocus->setFocus(Qt::OtherFocusReason);
+        return;
+    }
+    Typing::afterPause([first = m_firstFocus] {
+        if (!first)
+            return;
+        // What was typed stays in its field, which is only interrupted.
+        first->setFocus(Qt::PopupFocusReason);
+        if (auto *control = dynamic_cast<Control *>(first.data()))
+            control->setShowsFocus(true);
+    });
 }
 
 void AlertController::choose(const std::shared_ptr<AlertAction> &action) {

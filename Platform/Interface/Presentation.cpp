@@ -1,6 +1,7 @@
 #include "Platform/Interface/Presentation.h"
 
 #include "Platform/Interface/PresentationHost.h"
+#include "Platform/Interface/Typing.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -122,7 +123,14 @@ void Presentation::show() {
     m_host->setProgress(0);
     m_host->show();
     m_host->raise();
-    m_host->takeFocus();
+    // Who types would answer an alert with the next letter, unread.
+    if (shownStyle() == Style::Alert)
+        Typing::afterPause([host = m_host] {
+            if (host)
+                host->takeFocus();
+        });
+    else
+        m_host->takeFocus();
     const bool isReplacing = replaceAlertBeneath();
     m_animation = Animation::start(
         m_isAnimated && !isReplacing ? duration() : 0,

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <functional>
+
+/// Whether someone types a text now, and would answer with the next letter what hasn't been read yet.
+/// Main thread only.
+struct Typing {
+    /// From now on, for the whole program.
+    static void watch();
+    /// Until no key was pressed for a second, or a key or press that ends the text.
+    static bool isGoingOn();
+    /// Until then, the text gets what is typed and all other keys do nothing. Calls at once when nobody
+    /// types.
+    static void afterPause(std::function<void()> call);
+};
