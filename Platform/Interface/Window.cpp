@@ -3,7 +3,9 @@
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/PresentationHost.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Interface/Typing.h"
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/PortalRequest.h"
 #include "Platform/Linux/X11Desktop.h"
@@ -27,6 +29,8 @@ Window::Window(QWidget *parent)
     : QWidget(parent, Qt::Window) {
     Accessibility::install();
     hideFocusAfterPresses();
+    SecondPress::watch();
+    Typing::watch();
     windows().prepend(this);
     new QShortcut(QuitKeys, this, qApp, &QApplication::closeAllWindows);
     // A key that is held too long closes a sheet, but not the window, too.

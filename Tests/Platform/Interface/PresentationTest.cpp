@@ -1,5 +1,6 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/TextField.h"
 
 #include "Tests/Support/InterfaceTest.h"
@@ -288,6 +289,57 @@ TEST_F(PresentationTest, WhatLiesBeneathIsOutOfReachUntilTheEnd) {
     press(root->first);
     menu.close();
     EXPECT_EQ(presses, 1);
+}
+
+TEST_F(PresentationTest, AnAlertIsNotAnsweredByWhoTypes) {
+    auto *field = new TextField;
+    root->view()->layout()->addWidget(field);
+    field->show();
+    field->setFocus();
+    QTest::keyClicks(field, "No");
+    const auto alert = make<AlertController>(u"No sound is heard"_s, QString());
+    alert->addAction(make<AlertAction>(u"OK"_s, AlertAction::Style::Cancel));
+    root->present(alert);
+    const auto press = [](Qt::Key key) { QTest::keyClick(QApplication::focusWidget(), key); };
+    settle(0.5);
+    QTest::keyClicks(QApplication::focusWidget(), " one");
+    press(Qt::Key_Return);
+    settle(0.9);
+    press(Qt::Key_Escape);
+    EXPECT_EQ(field->text(), "No one");
+    EXPECT_EQ(root->presentedViewController(), alert);
+    settle(1.1);
+    EXPECT_TRUE(alert->view()->isAncestorOf(QApplication::focusWidget()));
+    press(Qt::Key_Space);
+    settle();
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+    EXPECT_EQ(QApplication::focusWidget(), field);
+}
+
+TEST_F(PresentationTest, TheSecondPressOfADoubleClickMeetsNothingNew) {
+    const auto doubleClick = [this] {
+        const QPoint place = root->first->mapTo(window.get(), root->first->rect().center());
+        QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {}, place);
+        settle();
+    };
+    int presses = 0;
+    bool isOther = false;
+    auto sheet = makeScreen("Sheet");
+    sheet->setPreferredContentSize({100, 100});
+    root->first->addHandler(Control::PrimaryAction, [&] {
+        ++presses;
+        if (isOther)
+            SecondPress::ignore();
+    });
+    doubleClick();
+    EXPECT_EQ(presses, 2);
+    isOther = true; // It acts on the next thing now.
+    doubleClick();
+    EXPECT_EQ(presses, 3);
+    root->first->addHandler(Control::PrimaryAction, [&] { root->present(sheet); });
+    doubleClick();
+    EXPECT_EQ(presses, 4);
+    EXPECT_EQ(root->presentedViewController(), sheet);
 }
 
 TEST_F(PresentationTest, TabGoesThroughTheWindowAsOneReads) {

@@ -1,0 +1,66 @@
+#include "Platform/Interface/SecondPress.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QPointer>
+#include <QWidget>
+
+namespace {
+class Watch : public QObject {
+public:
+    using QObject::QObject;
+    void forget() { m_first = nullptr; }
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override {
+        const bool isSecond = event->type() == QEvent::MouseButtonDblClick;
+        if ((event->type() != QEvent::MouseButtonPress && !isSecond) || !watched->isWidgetType())
+            return false;
+        // What one widget leaves alone goes on to those around it.
+        const auto time = static_cast<QMouseEvent *>(event)->timestamp();
+        const bool isHandedOn = time == m_time && event->type() == m_type && m_last &&
+                                static_cast<QWidget *>(watched)->isAncestorOf(m_last);
+        m_time = time;
+        m_type = event->type();
+        m_last = static_cast<QWidget *>(watched);
+        if (isHandedOn)
+            return false;
+        // Two fingers' taps at different places count as a double click, too.
+        constexpr double SamePlace = 20;
+        const QPointF place = static_cast<QMouseEvent *>(event)->globalPosition();
+        const bool isSamePlace = m_hasFirst && (place - m_firstPlace).manhattanLength() <= SamePlace &&
+                                 time - m_firstTime <= quint64(QApplication::doubleClickInterval());
+        if (isSecond && isSamePlace)
+            return m_first != watched;
+        m_hasFirst = true;
+        m_first = m_last;
+        m_firstPlace = place;
+        m_firstTime = time;
+        return false;
+    }
+
+private:
+    QPointer<QWidget> m_first, m_last;
+    QEvent::Type m_type = QEvent::None;
+    quint64 m_time = 0, m_firstTime = 0;
+    QPointF m_firstPlace;
+    bool m_hasFirst = false;
+};
+
+QPointer<Watch> &theWatch() {
+    static QPointer<Watch> watch;
+    return watch;
+}
+} // namespace
+
+void SecondPress::watch() {
+    if (theWatch())
+        return;
+    theWatch() = new Watch(qApp);
+    qApp->installEventFilter(theWatch());
+}
+
+void SecondPress::ignore() {
+    if (theWatch())
+        theWatch()->forget();
+}
