@@ -1,5 +1,6 @@
 #include "Platform/Interface/Accessibility.h"
 
+#include "Platform/Interface/AccessibleEvents.h"
 #include "Platform/Interface/Control.h"
 #include "Platform/Interface/NavigationBar.h"
 #include "Platform/Interface/PresentationHost.h"
@@ -43,7 +44,7 @@ public:
     }
     void *interface_cast(QAccessible::InterfaceType type) override {
         if (type == QAccessible::ValueInterface)
-            return control()->accessibleRange() ? static_cast<QAccessibleValueInterface *>(this) : nullptr;
+            return hasNumber() ? static_cast<QAccessibleValueInterface *>(this) : nullptr;
         return QAccessibleWidget::interface_cast(type);
     }
 
@@ -82,6 +83,10 @@ public:
 
 private:
     Control *control() const { return static_cast<Control *>(widget()); }
+    /// A choice has a place among others, which nobody wants to hear as a number.
+    bool hasNumber() const {
+        return control()->accessibleRange() && control()->accessibleRole() != QAccessible::ComboBox;
+    }
     bool isUsable() const { return control()->isEnabled() && Accessibility::isInReach(control()); }
     Control::Range range() const { return control()->accessibleRange().value_or(Control::Range{}); }
 };
@@ -148,8 +153,11 @@ QAccessibleInterface *makeInterface(const QString &, QObject *object) {
 } // namespace
 
 void Accessibility::install() {
-    static const bool isInstalled = (QAccessible::installFactory(makeInterface), true);
-    Q_UNUSED(isInstalled)
+    static bool isInstalled = false;
+    if (std::exchange(isInstalled, true))
+        return;
+    QAccessible::installFactory(makeInterface);
+    filterAccessibleEvents();
 }
 
 static std::function<void(const QString &)> &listener() {

@@ -9,6 +9,8 @@
 #include <QMouseEvent>
 #include <QPointer>
 #include <QPointingDevice>
+#include <QStyle>
+#include <QToolTip>
 
 namespace {
 QPointer<Control> &trackedControl() {
@@ -133,6 +135,16 @@ void Control::accessibleValueChanged() {
     }
 }
 
+void Control::sayValue() {
+    constexpr double RestSeconds = 0.2;
+    static auto &saying = *new Timer;
+    if (Accessibility::isActive() && !accessibleValue().isEmpty())
+        saying = MainLoop::shared().after(RestSeconds, [self = QPointer(this)] {
+            if (self)
+                Accessibility::announce(self->accessibleValue());
+        });
+}
+
 QColor Control::overlay() const {
     QColor fill = Theme::color(Theme::Color::Fill);
     if (m_isHighlighted)
@@ -148,7 +160,25 @@ Touch Control::touchOf(const QMouseEvent *event) {
     return touch;
 }
 
+// Qt would lay it over what stands beside the pointer.
+static void showToolTip(QWidget &control) {
+    constexpr int Gap = 4;
+    QWidget *window = control.window();
+    const QPoint place = control.mapTo(window, QPoint());
+    const int height = QFontMetrics(QToolTip::font()).height() +
+                       2 * control.style()->pixelMetric(QStyle::PM_ToolTipLabelFrameWidth);
+    const bool isAbove = place.y() + control.height() / 2 > window->height() / 2;
+    const int top = isAbove ? place.y() - height - Gap : place.y() + control.height() + Gap;
+    // Qt moves it down and to the side by the size of a pointer.
+    QToolTip::showText(
+        window->mapToGlobal(QPoint(place.x(), top)) - QPoint(2, 16), control.toolTip(), window);
+}
+
 bool Control::event(QEvent *event) {
+    if (event->type() == QEvent::ToolTip && !toolTip().isEmpty()) {
+        showToolTip(*this);
+        return true;
+    }
     if (event->type() == QEvent::HoverEnter || event->type() == QEvent::HoverLeave)
         update();
     if (event->type() == QEvent::UngrabMouse)

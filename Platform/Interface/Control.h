@@ -110,6 +110,8 @@ protected:
     virtual void stateChanged() { update(); }
     /// Tells a screen reader that the value is another.
     void accessibleValueChanged();
+    /// After a change by the user: says the value in words, where it has any, once the keys rest.
+    void sayValue();
 
     /// The ground that hovering and pressing lay over a control; transparent otherwise.
     QColor overlay() const;

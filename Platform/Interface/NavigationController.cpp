@@ -349,6 +349,7 @@ void NavigationController::updateBars() {
         return;
     }
     const auto item = m_shown->navigationItem();
+    m_toolbar->setAccessibleName(m_shown->title());
     const qsizetype place = all.indexOf(m_shown);
     if (place > 0)
         m_bar->setItem(item, all[place - 1]->title(), [this] { pop(); });

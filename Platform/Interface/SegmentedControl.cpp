@@ -2,7 +2,9 @@
 
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
+#include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/Format.h"
 
 #include <QKeyEvent>
 
@@ -44,11 +46,18 @@ void SegmentedControl::choose(int index) {
     if (!isEnabled() || index < 0 || index >= count() || index == m_selected)
         return;
     setSelectedIndex(index);
+    sayValue();
     sendEvents(ValueChanged | PrimaryAction);
 }
 
 void SegmentedControl::activate() {
     choose(count() > 0 ? (m_selected + 1) % count() : -1);
+}
+
+QString SegmentedControl::accessibleValue() const {
+    if (m_selected < 0 || m_selected >= count())
+        return {};
+    return format(interfaceText("ChoiceOfSeveral"), m_titles[m_selected], m_selected + 1, count());
 }
 
 std::optional<Control::Range> SegmentedControl::accessibleRange() const {

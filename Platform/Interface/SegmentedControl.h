@@ -18,8 +18,9 @@ public:
 
     void activate() override;
     QSize sizeHint() const override;
-    QAccessible::Role accessibleRole() const override { return QAccessible::Slider; }
-    QString accessibleValue() const override { return m_titles.value(m_selected); }
+    QAccessible::Role accessibleRole() const override { return QAccessible::ComboBox; }
+    /// "Server, 2 of 3".
+    QString accessibleValue() const override;
     std::optional<Range> accessibleRange() const override;
     void adjustTo(double value) override;
 

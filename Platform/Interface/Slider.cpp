@@ -194,8 +194,10 @@ void Slider::adjustTo(double value) {
         return;
     const double before = m_value;
     setValue(value);
-    if (m_value != before)
-        sendEvents(ValueChanged);
+    if (m_value == before)
+        return;
+    sayValue();
+    sendEvents(ValueChanged);
 }
 
 void Slider::activate() {

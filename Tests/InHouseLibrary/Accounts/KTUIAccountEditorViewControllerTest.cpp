@@ -230,7 +230,7 @@ TEST_F(AccountEditorTest, TheRowOfTheTypesTakesKeysAndSaysTheChoice) {
         QTest::keyClick(table, key);
         settle();
         EXPECT_EQ(editor->account()->accountType()->name(), name);
-        EXPECT_EQ(table->cellForRow({1, 0})->accessibleName(), "Type, " + name);
+        EXPECT_TRUE(table->cellForRow({1, 0})->accessibleName().startsWith("Type, " + name + ", "));
     }
 }
 

@@ -191,7 +191,7 @@ TEST_F(ControlTest, SwitchesAndSegmentsTellOnlyTheUsersChanges) {
     EXPECT_EQ(segments->selectedIndex(), 2);
     QTest::mouseClick(segments, Qt::LeftButton, {}, {290, 22});
     QTest::keyClick(segments, Qt::Key_Left);
-    EXPECT_EQ(segments->accessibleValue(), "By sound");
+    EXPECT_EQ(segments->accessibleValue(), "By sound, 2 of 3");
     EXPECT_EQ(heard.count("value"), 2);
 }
 
