@@ -4,6 +4,7 @@
 #include "Platform/Interface/TableView.h"
 
 #include <QAccessibleWidget>
+#include <QLabel>
 #include <QScrollBar>
 
 // A list whose children are all its rows. Those in view are their cells, with the controls inside; for every
@@ -24,6 +25,16 @@ public:
     QAccessibleInterface *focusChild() const override;
 
     IndexPath pathOf(int index) const;
+    IndexPath rowOf(const QVariant &element, const IndexPath &before) const {
+        return table()->rowOf(element, before);
+    }
+    void forgetGoneRows();
+    /// The one that pressing the row turns, or null.
+    const Control *switchIn(const IndexPath &path) const {
+        const auto inside = table()->focusableIn(path);
+        const auto *only = inside.size() == 1 ? dynamic_cast<const Control *>(inside.first()) : nullptr;
+        return only && only->accessibleRole() == QAccessible::CheckBox ? only : nullptr;
+    }
     int indexOf(const IndexPath &path) const;
     QString nameOf(const IndexPath &path) const;
     QAccessible::State stateOf(const IndexPath &path) const;
@@ -37,18 +48,22 @@ public:
     }
 
 private:
-    mutable QHash<int, QAccessible::Id> m_standIns;
+    // For each element.
+    mutable std::unordered_map<QVariant, QAccessible::Id, ElementHash> m_standIns;
 };
 
 namespace {
 
+// Follows what its row stands for, wherever that goes.
 class RowStandIn : public QAccessibleInterface, public QAccessibleActionInterface {
 public:
-    RowStandIn(const TableAccessible *table, int index)
+    RowStandIn(const TableAccessible *table, const IndexPath &path, const QVariant &element)
         : m_table(table)
-        , m_index(index) {}
+        , m_path(path)
+        , m_element(element) {}
 
-    bool isValid() const override { return m_table->isValid() && m_table->pathOf(m_index).isValid(); }
+    IndexPath path() const { return m_path = m_table->rowOf(m_element, m_path); }
+    bool isValid() const override { return m_table->isValid() && path().isValid(); }
     QObject *object() const override { return nullptr; }
     QAccessibleInterface *parent() const override { return const_cast<TableAccessible *>(m_table); }
     QAccessibleInterface *child(int) const override { return nullptr; }
@@ -57,15 +72,15 @@ public:
     int indexOfChild(const QAccessibleInterface *) const override { return -1; }
     QAccessible::Role role() const override { return QAccessible::ListItem; }
     QString text(QAccessible::Text kind) const override {
-        return kind == QAccessible::Name ? m_table->nameOf(m_table->pathOf(m_index)) : QString();
+        return kind == QAccessible::Name ? m_table->nameOf(path()) : QString();
     }
     void setText(QAccessible::Text, const QString &) override {}
     QRect rect() const override {
-        const QRect row = m_table->table()->rectForRow(m_table->pathOf(m_index));
+        const QRect row = m_table->table()->rectForRow(path());
         return {m_table->table()->viewport()->mapToGlobal(row.topLeft()), row.size()};
     }
     QAccessible::State state() const override {
-        auto state = m_table->stateOf(m_table->pathOf(m_index));
+        auto state = m_table->stateOf(path());
         state.offscreen = true;
         return state;
     }
@@ -75,17 +90,17 @@ public:
     }
     QStringList actionNames() const override { return {pressAction(), setFocusAction()}; }
     void doAction(const QString &name) override {
-        const IndexPath path = m_table->pathOf(m_index);
         if (name == pressAction())
-            m_table->choose(path);
+            m_table->choose(path());
         else
-            m_table->table()->scrollToRow(path, TableView::Scroll::Nearest, false);
+            m_table->table()->scrollToRow(path(), TableView::Scroll::Nearest, false);
     }
     QStringList keyBindingsForAction(const QString &) const override { return {}; }
 
 private:
     const TableAccessible *m_table;
-    const int m_index;
+    mutable IndexPath m_path;
+    const QVariant m_element;
 };
 
 } // namespace
@@ -117,8 +132,9 @@ public:
             state.focusable = true;
             state.focused = row.focused;
             const bool hasMark = cell()->shownAccessory() == TableViewCell::Accessory::Checkmark;
-            state.checkable = row.checkable || hasMark;
-            state.checked = row.checked || hasMark;
+            const auto *choice = list->switchIn(cell()->indexPath());
+            state.checkable = row.checkable || hasMark || choice;
+            state.checked = row.checked || hasMark || (choice && choice->isSelected());
         }
         return state;
     }
@@ -143,14 +159,34 @@ private:
 };
 
 TableAccessible::~TableAccessible() {
-    for (QAccessible::Id id : std::as_const(m_standIns))
+    for (const auto &[element, id] : m_standIns)
         QAccessible::deleteAccessibleInterface(id);
+}
+
+void TableAccessible::forgetGoneRows() {
+    if (m_standIns.empty())
+        return;
+    ElementSet present;
+    for (int index = 0; index < childCount(); ++index)
+        present.insert(table()->elementOf(pathOf(index)));
+    std::erase_if(m_standIns, [&](const auto &standIn) {
+        const bool isGone = !present.contains(standIn.first);
+        if (isGone)
+            QAccessible::deleteAccessibleInterface(standIn.second);
+        return isGone;
+    });
 }
 
 QString TableAccessible::text(QAccessible::Text kind) const {
     // Without rows, nothing else tells what stands there in their place.
-    if (kind == QAccessible::Description && childCount() == 0 && !table()->m_sections.empty())
-        return table()->m_sections.front().footer;
+    if (kind == QAccessible::Description && childCount() == 0) {
+        const TableView::Section first =
+            table()->m_sections.empty() ? TableView::Section() : table()->m_sections.front();
+        for (const QWidget *view : {first.footerView, table()->m_footerView.data()})
+            if (const auto *label = qobject_cast<const QLabel *>(view))
+                return label->text();
+        return first.footer;
+    }
     return QAccessibleWidget::text(kind);
 }
 
@@ -185,9 +221,10 @@ QAccessibleInterface *TableAccessible::child(int index) const {
         return nullptr;
     if (auto *cell = table()->cellForRow(path))
         return QAccessible::queryAccessibleInterface(cell);
-    auto &id = m_standIns[index];
+    const QVariant element = table()->elementOf(path);
+    auto &id = m_standIns[element];
     if (!id)
-        id = QAccessible::registerAccessibleInterface(new RowStandIn(this, index));
+        id = QAccessible::registerAccessibleInterface(new RowStandIn(this, path, element));
     return QAccessible::accessibleInterface(id);
 }
 
@@ -196,11 +233,8 @@ int TableAccessible::indexOfChild(const QAccessibleInterface *child) const {
         return -1;
     if (const auto *cell = dynamic_cast<TableViewCell *>(child->object()))
         return indexOf(cell->indexPath());
-    for (auto standIn = m_standIns.begin(); standIn != m_standIns.end(); ++standIn) {
-        if (QAccessible::accessibleInterface(*standIn) == child)
-            return standIn.key();
-    }
-    return -1;
+    const auto *standIn = dynamic_cast<const RowStandIn *>(child);
+    return standIn ? indexOf(standIn->path()) : -1;
 }
 
 QAccessibleInterface *TableAccessible::childAt(int x, int y) const {
@@ -243,6 +277,13 @@ QAccessible::State TableAccessible::stateOf(const IndexPath &path) const {
     state.checkable = table()->isEditing() && table()->isSelectingSeveral();
     state.checked = state.checkable && state.selected;
     return state;
+}
+
+void forgetGoneRows(TableView *table) {
+    if (!QAccessible::isActive())
+        return;
+    if (auto *accessible = dynamic_cast<TableAccessible *>(QAccessible::queryAccessibleInterface(table)))
+        accessible->forgetGoneRows();
 }
 
 QAccessibleInterface *makeTableInterface(QObject *object) {

@@ -150,8 +150,8 @@ void TableGestures::cancel() {
     m_table->setHighlighted({});
     if (m_mode == Mode::Moving)
         endMoving(false);
-    else if (m_mode == Mode::Swiping || m_mode == Mode::Open)
-        closeSwipe(false);
+    else
+        closeSwipe(false); // Also one that is just closing.
     m_mode = Mode::None;
 }
 

@@ -264,6 +264,7 @@ private:
     /// Chooses the row, unless its cell has something better to do.
     void activate(const IndexPath &path, const std::optional<QPoint> &viewportPoint = {});
     void setCurrent(const IndexPath &path, bool scrolls);
+    void activateCurrent();
     void speakCurrent();
     /// Where the keyboard begins.
     IndexPath firstCurrent() const;

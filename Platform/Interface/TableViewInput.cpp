@@ -112,6 +112,24 @@ void TableView::speakCurrent() {
     QAccessible::updateAccessibility(&event);
 }
 
+/// A screen reader stays at the row, and says what pressing it has checked there.
+void TableView::activateCurrent() {
+    const auto isChecked = [this] {
+        auto *cell = QAccessible::isActive() ? cellForRow(m_current) : nullptr;
+        const auto *thing = cell ? QAccessible::queryAccessibleInterface(cell) : nullptr;
+        return thing && thing->state().checked;
+    };
+    const bool wasChecked = isChecked();
+    const QPointer self(this);
+    activate(m_current);
+    if (!self || isChecked() == wasChecked)
+        return;
+    QAccessible::State changed;
+    changed.checked = true;
+    QAccessibleStateChangeEvent event(cellForRow(m_current), changed);
+    QAccessible::updateAccessibility(&event);
+}
+
 void TableView::setShowsFocus(bool shows) {
     if (std::exchange(m_showsCurrent, shows) != shows)
         setCurrent(m_current, false);
@@ -278,11 +296,14 @@ void TableView::keyPressEvent(QKeyEvent *event) {
     case Qt::Key_Enter:
     case Qt::Key_Space:
     case Qt::Key_Select:
+        // A key that is held chooses one row, once.
+        if (event->isAutoRepeat())
+            return;
         // Nobody has seen yet which row that is.
         if (std::exchange(m_isCurrentGuessed, false))
             setShowsFocus(true);
         else if (contains(m_current))
-            activate(m_current);
+            activateCurrent();
         return;
     case Qt::Key_Delete:
     case Qt::Key_Backspace:

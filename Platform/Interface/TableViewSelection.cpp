@@ -1,3 +1,4 @@
+#include "Platform/Interface/TableAccessible.h"
 #include "Platform/Interface/TableView.h"
 
 #include <QPointer>
@@ -111,6 +112,7 @@ void TableView::choose(const IndexPath &path) {
 
 // Elements that have gone are chosen no more, even if they come back.
 void TableView::pruneSelection() {
+    forgetGoneRows(this);
     if (m_selected.empty())
         return;
     const IndexPaths rows = indexPathsForSelectedRows();

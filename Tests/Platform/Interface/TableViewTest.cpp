@@ -339,6 +339,10 @@ TEST_F(TableViewTest, KeysActOnNoRowThatNobodyHasSeen) {
     EXPECT_TRUE(table->showsFocus());
     QTest::keyClick(table, Qt::Key_Return);
     EXPECT_EQ(names->log, (QStringList{"select a"}));
+    // Held too long.
+    QKeyEvent again(QEvent::KeyPress, Qt::Key_Return, {}, QString(), true);
+    QApplication::sendEvent(table, &again);
+    EXPECT_EQ(names->log.size(), 1);
 }
 
 TEST_F(TableViewTest, KeysActOnTheRowWhoseControlWasPressed) {
@@ -451,6 +455,14 @@ TEST_F(TableViewTest, ASwipedRowShowsItsDeleteButton) {
     settle();
     EXPECT_EQ(names->log, (QStringList{"delete b"}));
     EXPECT_EQ(shown(), (QStringList{"a", "c"}));
+
+    // The next swipe may come while one that was too short closes.
+    swipe(centreOf(0), centreOf(0) - QPoint(20, 0));
+    settle(0.05);
+    swipe(centreOf(1), centreOf(1) - QPoint(150, 0));
+    settle();
+    EXPECT_FALSE(dynamic_cast<Button *>(window->childAt(370, centreOf(0).y())));
+    EXPECT_TRUE(dynamic_cast<Button *>(window->childAt(370, centreOf(1).y())));
 }
 
 TEST_F(TableViewTest, HoldingARowOpensItsMenu) {
@@ -507,10 +519,16 @@ TEST_F(TableViewTest, AScreenReaderFindsEveryRowAndTheControlsInside) {
     EXPECT_EQ(hidden->text(QAccessible::Name), "700");
     EXPECT_TRUE(hidden->state().offscreen);
     EXPECT_EQ(list->indexOfChild(hidden), 700);
+    // It stays the same thing wherever its row goes.
+    names->sections[0].prepend("new");
+    table->insertRows({{0, 0}});
+    settle();
+    EXPECT_EQ(hidden->text(QAccessible::Name), "700");
+    EXPECT_EQ(list->indexOfChild(hidden), 701);
     hidden->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
     EXPECT_EQ(names->log, (QStringList{"select 700"}));
-    EXPECT_TRUE(list->child(700)->state().selected);
-    EXPECT_FALSE(list->child(700)->state().offscreen);
+    EXPECT_TRUE(list->child(701)->state().selected);
+    EXPECT_FALSE(list->child(701)->state().offscreen);
 }
 
 } // namespace
