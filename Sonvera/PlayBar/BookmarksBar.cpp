@@ -1,8 +1,10 @@
 #include "Sonvera/PlayBar/BookmarksBar.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Controls/KTUIViewWithPopup.h"
 #include "Platform/Formats/NumberText.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Kernel/Format.h"
@@ -23,9 +25,15 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
     for (auto *button : {m_previous, m_add, m_next})
         button->setIconSize(22);
     m_list->addHandler(Control::PrimaryAction, [this] { presentBookmarks(m_coordinator, {.view = m_list}); });
-    m_previous->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToPreviousBookmark(); });
-    m_next->addHandler(Control::PrimaryAction, [this] { m_coordinator->skipToNextBookmark(); });
-    m_add->addHandler(Control::PrimaryAction, [this] { m_coordinator->addBookmarkWithOffset(0); });
+    m_previous->addHandler(Control::PrimaryAction, [this] {
+        m_coordinator->skipToPreviousBookmark();
+        sayPosition();
+    });
+    m_next->addHandler(Control::PrimaryAction, [this] {
+        m_coordinator->skipToNextBookmark();
+        sayPosition();
+    });
+    m_add->addHandler(Control::PrimaryAction, [this] { addBookmark(0); });
 
     auto *earlier = new QWidget;
     auto *row = new QHBoxLayout(earlier);
@@ -34,13 +42,34 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
     for (const double seconds : {5, 15}) {
         auto *button =
             new Button(format(localizedText("PlayBar-BookmarkEarlier"), NumberText::duration(seconds)));
-        button->addHandler(
-            Control::PrimaryAction, [this, seconds] { m_coordinator->addBookmarkWithOffset(seconds); });
+        button->addHandler(Control::PrimaryAction, [this, seconds] { addBookmark(seconds); });
         button->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
         row->addWidget(button);
     }
     m_addWithPopup->popupView()->setContentView(earlier);
     showState();
+}
+
+void BookmarksBar::addBookmark(double secondsBack) {
+    if (const auto bookmark = m_coordinator->addBookmarkWithOffset(secondsBack))
+        say(*bookmark);
+}
+
+void BookmarksBar::sayPosition() const {
+    const auto &memo = m_coordinator->recording();
+    const double position = m_coordinator->position();
+    const auto all = memo ? memo->bookmarks()->bookmarks() : QList<Bookmark::Pointer>();
+    const auto reached = std::ranges::find_if(
+        all, [position](const auto &bookmark) { return std::abs(bookmark->position() - position) < 0.01; });
+    if (reached != all.end())
+        say(**reached);
+    else
+        Accessibility::announce(KTNSNumberFormatter::stringFromTimeInterval(position));
+}
+
+void BookmarksBar::say(const Bookmark &bookmark) {
+    Accessibility::announce(format(localizedText("PlayBar-BookmarkAt"),
+        KTNSNumberFormatter::stringFromTimeInterval(bookmark.position())));
 }
 
 void BookmarksBar::showState() {

@@ -20,6 +20,11 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
+    void addBookmark(double secondsBack);
+    /// To a screen reader: where a skip has led.
+    void sayPosition() const;
+    static void say(const Bookmark &bookmark);
+
     const RecordingAudioManager::Pointer m_coordinator;
     Button *m_list, *m_previous, *m_add, *m_next;
     KTUIViewWithPopup *m_addWithPopup;
