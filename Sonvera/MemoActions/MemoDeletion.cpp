@@ -3,20 +3,12 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
-
-/// The next memo has come to the place of the one that the first click has deleted.
-bool isSecondClick() {
-    constexpr double longestPause = 0.5;
-    static double lastClick = -longestPause;
-    const double now = MainLoop::shared().uptime();
-    return now - std::exchange(lastClick, now) < longestPause;
-}
 
 void tellFailure(const RecordingList::Remaining &remaining) {
     const QList<Recording::Pointer> &memos = remaining.recordings;
@@ -36,6 +28,8 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
     });
     if (recordings.isEmpty())
         return;
+    // The next memo takes its place beneath the pointer.
+    SecondPress::ignore();
     if (recordings.contains(coordinator->recording())) {
         if (auto *screens = RootScreens::shared())
             screens->dismissPresentedRecording();
@@ -62,15 +56,14 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
 
 void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
-    const std::function<void()> &changed) {
+    const std::function<void()> &changed, qsizetype unseen) {
     QList<Recording::Pointer> recordings = all;
     recordings.removeIf([&](const auto &recording) { return coordinator->isOpenForRecording(*recording); });
     if (recordings.isEmpty())
         return;
     const auto run = [=] { erase(recordings, coordinator, changed); };
-    if (UserDefaults::isAlwaysDeleteMemo()) {
-        if (!isSecondClick())
-            run();
+    if (UserDefaults::isAlwaysDeleteMemo() && unseen == 0) {
+        run();
         return;
     }
     const bool isOne = recordings.size() == 1, hasTrash = UserDefaults::isTrashcanEnabled();
@@ -83,6 +76,10 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         title = format(localizedText(u"DeleteMemosTitle"_s), recordings.size());
         message = localizedText(hasTrash ? u"DeleteMemosMessage"_s : u"DeleteMemosForGoodMessage"_s);
     }
+    if (unseen > 0)
+        message = (unseen == 1 ? localizedText(u"DeleteUnseenMemo"_s)
+                               : format(localizedText(u"DeleteUnseenMemos"_s), unseen)) +
+                  u' ' + message;
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
         title, message, KTUIAlertControllerManager::Style::Alert);
     alert->addCancelActionWithTitle();
