@@ -17,6 +17,7 @@
 #include "Platform/Kernel/SystemPath.h"
 #include "Platform/Kernel/Values.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/Import/PendingFiles.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -130,10 +131,11 @@ public:
         , m_progress(progress) {}
 
     /// One file after the other, which most disks do faster than several at once.
-    bool copy(const Url &url, const Url &copy, Error *error) {
+    bool copy(const Url &url, const Url &copy, KTNSProgress &ownProgress, Error *error) {
         const std::lock_guard lock(m_mutex);
         const auto copying = [&](qint64 copied) {
             m_progress->setCurrentProgress(float(m_copiedBytes + quint64(copied)));
+            ownProgress.setCurrentProgress(float(copied));
             return !m_progress->isCanceled();
         };
         const bool isDone = FileManager::defaultManager().copyItem(url.path(), copy.path(), error, copying);
@@ -157,10 +159,17 @@ private:
     quint64 m_copiedBytes = 0;
 };
 
+struct GivenFile {
+    Url url;
+    /// Of the note for the next start.
+    QString identifier;
+    std::shared_ptr<ArrivingMemo> arriving;
+};
+
 /// Without `repair`, a file that needs one is only told to be damaged.
-Recording::Pointer importFile(FileImport &import, const Url &given, const QString &identifier,
-    PlatformProgress *repair, bool *isDamaged, Error *error) {
-    const Url url = given.resolvingSymlinks();
+Recording::Pointer importFile(
+    FileImport &import, const GivenFile &source, PlatformProgress *repair, bool *isDamaged, Error *error) {
+    const Url &given = source.url, url = given.resolvingSymlinks();
     if (const auto known = import.list->recordingForURL(url))
         return known;
     if (KT_attributesOfItemAtURL(url, error).value(FileAttribute::type) != FileAttribute::typeRegular) {
@@ -190,10 +199,10 @@ Recording::Pointer importFile(FileImport &import, const Url &given, const QStrin
         return nullptr;
     const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(folder); });
     const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(readableNameOf(given));
-    if (!import.copy(url, copy, error))
+    if (!import.copy(url, copy, *source.arriving->progress, error))
         return nullptr;
     // From now on, the inbox has it for the next start.
-    PendingFiles::remove(identifier);
+    PendingFiles::remove(source.identifier);
     // Its title and bookmarks go into it, also when it came from a disk that can't be written.
     QFile(copy.path())
         .setPermissions(QFile(copy.path()).permissions() | QFile::ReadOwner | QFile::WriteOwner);
@@ -265,13 +274,24 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
             Error error;
         };
         std::vector<Result> results(size_t(files.size()));
+        QList<GivenFile> sources;
+        QList<std::shared_ptr<ArrivingMemo>> arriving;
+        for (qsizetype index = 0; index < files.size(); ++index) {
+            // Not listed by itself.
+            const auto ownProgress = std::make_shared<KTNSProgress>();
+            ownProgress->setMaxProgress(float(std::max<quint64>(KT_sizeOfItemAtURL(files[index]), 1)));
+            arriving << make<ArrivingMemo>(readableNameOf(files[index]), ownProgress);
+            sources << GivenFile{files[index], identifiers[index], arriving.last()};
+        }
+        ArrivingMemos::shared()->add(arriving);
         FileImport import(list, progress);
         const auto importFileAt = [&](qsizetype index, PlatformProgress *repair) {
             if (progress->isCanceled())
                 return;
             Result &result = results[size_t(index)];
-            result.memo = importFile(
-                import, files[index], identifiers[index], repair, &result.isDamaged, &result.error);
+            result.memo = importFile(import, sources[index], repair, &result.isDamaged, &result.error);
+            if (!result.isDamaged || repair)
+                ArrivingMemos::shared()->remove(sources[index].arriving);
             // There may be thousands.
             if (result.memo)
                 result.memo->dehydrate();
@@ -296,6 +316,9 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
                 else if (result.error && !progress->isCanceled())
                     failures.append({files[index].lastPathComponent(), UserAlert::reasonOf(result.error)});
             }
+        // Also those that were left out when the user cancelled.
+        for (const auto &memo : arriving)
+            ArrivingMemos::shared()->remove(memo);
         progress->setProgressFinishedWithError();
         MemoImport::tellFailures(failures);
         if (completion)

@@ -10,6 +10,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/Import/PendingImports.h"
 
 #include <QFile>
@@ -103,7 +104,9 @@ public:
             step->setMaxProgress(float(std::max<quint64>(entry.file.sizeInBytes.value_or(1), 1)));
             m_progress->addSubprogress(step);
             m_steps << step;
+            m_arriving << make<ArrivingMemo>(entry.file.name, step);
         }
+        ArrivingMemos::shared()->add(m_arriving);
     }
 
     /// Not for the main thread.
@@ -131,6 +134,7 @@ private:
             return;
         }
         progress->setProgressFinishedWithError(error);
+        ArrivingMemos::shared()->remove(m_arriving[index]);
         const bool isUnreached = isUnreachedAccountServer(error);
         // What an earlier run has begun comes when it can.
         const bool isKept = isUnreached && entry.recordedAt.isValid();
@@ -174,6 +178,7 @@ private:
         PendingImports::didFetch(entry);
         Error error;
         const auto memo = MemoImport::takeFetchedFile(m_list, path, fittingFileName(entry.file.name), &error);
+        ArrivingMemos::shared()->remove(m_arriving[index]);
         // Without a place for the memo, such as on a full disk, it stays as it was fetched.
         const bool isKept = !memo && !error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile);
         if (!isKept)
@@ -191,6 +196,7 @@ private:
     const KTNSProgress::Pointer m_progress;
     KTNSProgress::Pointer m_memosStep;
     QList<KTNSProgress::Pointer> m_steps;
+    QList<std::shared_ptr<ArrivingMemo>> m_arriving;
     const std::shared_ptr<DispatchQueue> m_fetching =
         DispatchQueue::concurrent(u"Storage import"_s, filesAtATime(m_entries));
     const std::shared_ptr<DispatchQueue> m_taking =

@@ -1,12 +1,17 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
+#include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Import/StorageImport.h"
 #include "Sonvera/Information/InfoViewController.h"
@@ -31,6 +36,27 @@ namespace {
 constexpr int RoundDiameter = 68, RoundMargin = 10, WideHeight = 48, WideMargin = 8, SearchMargin = 8;
 // For the focus rings of buttons.
 constexpr int RingMargin = 4;
+
+/// A file that isn't a memo yet, and how much of it is there.
+class ArrivingCell : public TableViewCell {
+public:
+    ArrivingCell()
+        : m_ring(new KTUICircularProgressView) {
+        setAccessoryView(m_ring);
+        setDetailText(localizedText(u"Import-Progress"_s));
+    }
+    void setMemo(const ArrivingMemo &memo) {
+        setText(memo.title);
+        m_ring->setProgress(memo.progress);
+    }
+    void prepareForReuse() override {
+        TableViewCell::prepareForReuse();
+        m_ring->setProgress(nullptr);
+    }
+
+private:
+    KTUICircularProgressView *const m_ring;
+};
 
 QList<Recording::Pointer> recordingsOf(const QVariantList &elements) {
     QList<Recording::Pointer> recordings;
@@ -142,6 +168,15 @@ void FileListViewController::viewDidLoad() {
             if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
                 showRole(cell);
         }));
+    m_observations.push_back(ArrivingMemos::shared()->observe(
+        ArrivingMemos::memosKey, postedWhileAlive(this, [](auto &self) { self.updateRows(); })));
+    // No timer runs while the machine sleeps, and "Today" may be over.
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::didBecomeActive, [this](const Notification &) {
+            for (const IndexPath &path : tableView()->visibleRows())
+                if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
+                    cell->setRecording(cell->recording());
+        }));
     coordinatorDidChange();
     rowsDidChange();
 }
@@ -150,8 +185,9 @@ void FileListViewController::layOut() {
     const QRect all = view()->rect();
     auto *bar = m_search->searchBar();
     const int barHeight = bar->sizeHint().height();
-    bar->setGeometry(Theme::OuterMargin, SearchMargin, all.width() - 2 * Theme::OuterMargin, barHeight);
-    tableView()->setGeometry(all.adjusted(0, barHeight + 2 * SearchMargin, 0, 0));
+    const int margin = deviceIdiom() == DeviceIdiom::Phone ? SearchMargin / 2 : SearchMargin;
+    bar->setGeometry(Theme::OuterMargin, margin, all.width() - 2 * Theme::OuterMargin, barHeight);
+    tableView()->setGeometry(all.adjusted(0, barHeight + 2 * margin, 0, 0));
 
     const bool isRound = isCompact();
     m_roundButton->setVisible(isRound && !isSelecting());
@@ -187,6 +223,13 @@ void FileListViewController::focusList() {
         showsFocus(QApplication::focusWidget()) ? Qt::TabFocusReason : Qt::OtherFocusReason);
 }
 
+void FileListViewController::focusStart() {
+    if (!elementsArray().isEmpty())
+        return focusList();
+    QWidget *record = isCompact() ? static_cast<QWidget *>(m_roundButton) : m_wideButton;
+    record->setFocus(Qt::OtherFocusReason);
+}
+
 // What plays and records
 
 void FileListViewController::coordinatorDidChange() {
@@ -199,6 +242,11 @@ void FileListViewController::coordinatorDidChange() {
     navigationItem()->setRed(isTaking);
     // After a pause, the play bar's button goes on; this one would begin another memo.
     const bool canBegin = !m_coordinator->isOpenForRecording();
+    // Else the keyboard would go on to whatever stands next.
+    if (auto *screens = RootScreens::shared();
+        screens && !canBegin && (m_roundButton->hasFocus() || m_wideButton->hasFocus()))
+        screens->focusRoundButton(
+            showsFocus(QApplication::focusWidget()) ? Qt::OtherFocusReason : Qt::MouseFocusReason);
     m_roundButton->setEnabled(canBegin);
     m_wideButton->setEnabled(canBegin);
     for (const IndexPath &path : tableView()->visibleRows())
@@ -212,8 +260,10 @@ void FileListViewController::scrollToLoaded() {
     const IndexPath path = m_scrollsToLoaded ? indexPathOfElement(variantOf(m_loaded)) : IndexPath();
     if (!path.isValid())
         return;
-    m_scrollsToLoaded = false;
     tableView()->scrollToRow(path, TableView::Scroll::Nearest);
+    // During an import, others still come before it.
+    constexpr double QuietSeconds = 1.5;
+    m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_scrollsToLoaded = false; });
 }
 
 void FileListViewController::showRole(MemoCell *cell) const {
@@ -236,6 +286,11 @@ TableViewCell *FileListViewController::cellForRow(TableView *table, const IndexP
         cell->setGroundHidden(true);
         return cell;
     }
+    if (const auto arriving = objectForRow<ArrivingMemo>(path)) {
+        auto *cell = table->dequeue<ArrivingCell>(u"Arriving"_s);
+        cell->setMemo(*arriving);
+        return cell;
+    }
     auto *cell = table->dequeue<MemoCell>(u"Memo"_s);
     cell->setRecording(objectForRow<Recording>(path));
     showRole(cell);
@@ -248,7 +303,11 @@ QVariantList FileListViewController::wantedRows() const {
         const auto recording = objectOf<Recording>(element);
         return recording && recording->isDeleted();
     });
-    return rows;
+    const QVariantList arriving = isSearching() ? QVariantList() : ArrivingMemos::shared()->memos();
+    // Something is there soon.
+    if (!arriving.isEmpty() && elementsArray().isEmpty())
+        return arriving;
+    return arriving + rows;
 }
 
 QString FileListViewController::noElementsMessage() const {
@@ -284,7 +343,7 @@ Recording::Pointer FileListViewController::recordingNearRow(int row) const {
 }
 
 bool FileListViewController::shouldHighlightRow(TableView *table, const IndexPath &path) {
-    if (!KTUISelectableTableView::shouldHighlightRow(table, path))
+    if (!KTUISelectableTableView::shouldHighlightRow(table, path) || objectForRow<ArrivingMemo>(path))
         return false;
     // Another memo would end the recording.
     return isSelecting() || !m_coordinator->isTaking() ||
@@ -361,18 +420,18 @@ void FileListViewController::followSending(const Recording::Pointer &recording) 
 
 void FileListViewController::convertSelected() {
     RefactorRecordingViewController::presentFromViewController(
-        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator, true);
-    setSelecting(false, true);
+        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator, true)
+        ->setDoneHandler(whileAlive(this, [](auto &self) { self.setSelecting(false, true); }));
 }
 
 void FileListViewController::mergeSelected() {
     AdvancedMergeRecordingsViewController::presentFromViewController(
-        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator);
-    setSelecting(false, true);
+        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator)
+        ->setDoneHandler(whileAlive(this, [](auto &self) { self.setSelecting(false, true); }));
 }
 
 bool FileListViewController::canEditRow(TableView *table, const IndexPath &path) {
-    if (!KTUISelectableTableView::canEditRow(table, path))
+    if (!KTUISelectableTableView::canEditRow(table, path) || objectForRow<ArrivingMemo>(path))
         return false;
     return isSelecting() || !m_coordinator->isOpenForRecording(*objectForRow<Recording>(path));
 }
@@ -383,15 +442,21 @@ void FileListViewController::commitEditing(TableView *, EditingStyle, const Inde
 
 void FileListViewController::deleteRecordings(const QVariantList &elements) {
     m_goesOn = true;
-    MemoDeletion::deleteRecordings(
-        recordingsOf(elements), m_coordinator, sharedFrom(this), whileAlive(this, [](auto &self) {
-            if (self.isSelecting()) {
-                // The toolbar goes.
-                self.focusList();
-                self.setSelecting(false, true);
-            }
-            self.updateRows();
-        }));
+    // A search may hide some that were chosen before.
+    const ElementSet seen(rows().begin(), rows().end());
+    const auto unseen =
+        std::ranges::count_if(elements, [&](const QVariant &element) { return !seen.contains(element); });
+    MemoDeletion::deleteRecordings(recordingsOf(elements), m_coordinator, sharedFrom(this),
+        whileAlive(this,
+            [](auto &self) {
+                if (self.isSelecting()) {
+                    // The toolbar goes.
+                    self.focusList();
+                    self.setSelecting(false, true);
+                }
+                self.updateRows();
+            }),
+        unseen);
 }
 
 void FileListViewController::fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) {

@@ -19,6 +19,8 @@ public:
     const std::shared_ptr<SearchWithFilterController> &searchController() const { return m_search; }
     /// Gives the keyboard to the list, at the row where it was, or beside it when that has gone.
     void focusList();
+    /// To the list, or, where that is empty, to what begins the first memo.
+    void focusStart();
     static void showSettings();
     /// The same, with the screen that edits the key's value.
     static void showSetting(const QString &key);
@@ -74,6 +76,7 @@ private:
     /// The user deletes the memo where the keyboard is, which goes on from the next one.
     bool m_goesOn = false;
     bool m_scrollsToLoaded = false;
+    Timer m_settling;
     std::function<void()> m_rowsHandler;
     std::shared_ptr<SearchWithFilterController> m_search;
     std::shared_ptr<BarButtonItem> m_sendItem, m_convertItem, m_mergeItem, m_deleteItem;

@@ -126,10 +126,13 @@ void SearchWithFilterController::chooseTag() {
         return;
     const auto selector = make<KTUIValueSelectorController>();
     selector->setTitle(localizedText(u"FilterByTag"_s));
-    QVariantList tags;
-    for (const QString &tag : TagList::sharedList()->tags())
-        tags << tag;
-    selector->setValues(tags);
+    QStringList tags = TagList::sharedList()->tags();
+    std::ranges::sort(tags,
+        [](const QString &one, const QString &other) { return QString::localeAwareCompare(one, other) < 0; });
+    selector->setValues(QVariant(tags).toList());
+    constexpr int Width = 340, MostHeight = 460;
+    selector->setPreferredContentSize(
+        {Width, std::min(MostHeight, Theme::NavigationBarHeight + selector->tableView()->contentHeight())});
     selector->setShowsCancelButton(true);
     selector->setDelegate(sharedFrom(this));
     screens->presentViewController(selector, true, {.view = m_bar->rightButton()});

@@ -4,6 +4,8 @@
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Editing/RefactorRecordingViewController.h"
+#include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/Sending/SendScreen.h"
@@ -256,6 +258,35 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
 }
 
+TEST_F(FileListViewControllerTest, AlwaysAsksForWhatASearchHides) {
+    const auto seen = newMemo(u"Choir"_s), hidden = newMemo(u"Gravel"_s);
+    UserDefaults::setAlwaysDeleteMemo(true);
+    screen->setSelecting(true);
+    screen->addElementsToSelection({variantOf(seen), variantOf(hidden)});
+    screen->searchController()->setText(u"choir"_s);
+    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Choir"_s}; }));
+    screen->navigationItem()->toolbarItems().last()->perform();
+    settle();
+    const auto alert = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+    ASSERT_TRUE(alert);
+    EXPECT_TRUE(alert->message().startsWith(u"One of them isn’t in view."_s)) << qPrintable(alert->message());
+    answer(u"Cancel"_s);
+    EXPECT_EQ(list->count(), 2);
+}
+
+TEST_F(FileListViewControllerTest, AnArrivingFileHasARowUntilItIsAMemo) {
+    newMemo(u"Choir"_s);
+    const auto arriving = make<ArrivingMemo>(u"Lecture.m4a"_s, std::make_shared<KTNSProgress>());
+    ArrivingMemos::shared()->add({arriving});
+    settle();
+    EXPECT_EQ(screen->tableView()->cellForRow({0, 0})->text(), u"Lecture");
+    EXPECT_FALSE(screen->shouldHighlightRow(screen->tableView(), {0, 0}));
+    EXPECT_EQ(screen->recordingNearRow(0)->title(), u"Choir");
+    std::thread([&] { ArrivingMemos::shared()->remove(arriving); }).join();
+    settle();
+    EXPECT_EQ(screen->tableView()->numberOfRows(0), 1);
+}
+
 TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
     for (const auto &title : {u"Fourth"_s, u"Third"_s, u"Second"_s, u"First"_s})
         newMemo(title);
@@ -266,7 +297,7 @@ TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
     };
     screen->tableView()->setFocus(Qt::TabFocusReason);
     press(Qt::Key_Down);
-    for (const auto &left : {u"First Third Fourth"_s, u"First Fourth"_s}) {
+    for (const auto &left : {u"First Second Third"_s, u"First Third"_s}) {
         press(Qt::Key_Delete);
         answer(u"Delete"_s);
         EXPECT_TRUE(wait([&] { return titles().join(u' ') == left; })) << qPrintable(titles().join(u' '));
@@ -328,10 +359,13 @@ TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
     EXPECT_TRUE(convert->isEnabled());
     convert->perform();
     settle();
-    EXPECT_FALSE(screen->isSelecting());
     const auto sheet = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
     EXPECT_EQ(sheet->topViewController()->title(), u"Convert"_s);
     EXPECT_EQ(coordinator->recording(), memo);
+    // Whoever cancels may want to do something else with them.
+    std::static_pointer_cast<RefactorRecordingViewController>(sheet->topViewController())->cancelAction();
+    settle();
+    EXPECT_EQ(screen->selectionCount(), 1);
 }
 
 TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {

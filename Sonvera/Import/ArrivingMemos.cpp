@@ -1,0 +1,42 @@
+#include "Sonvera/Import/ArrivingMemos.h"
+
+#include "SonveraShared/Model/Files/MemoFile.h"
+
+const QString ArrivingMemos::memosKey = u"memos"_s;
+
+void ArrivingMemo::init(const QString &fileName, const KTNSProgress::Pointer &fileProgress) {
+    title = titleForFileName(fileName);
+    progress = fileProgress;
+}
+
+const std::shared_ptr<ArrivingMemos> &ArrivingMemos::shared() {
+    static const auto memos = make<ArrivingMemos>();
+    return memos;
+}
+
+QVariantList ArrivingMemos::memos() const {
+    const std::lock_guard lock(monitor());
+    return m_memos;
+}
+
+QVariant ArrivingMemos::valueForKey(const QString &key) const {
+    return key == memosKey ? QVariant(memos()) : Object::valueForKey(key);
+}
+
+void ArrivingMemos::add(const QList<std::shared_ptr<ArrivingMemo>> &memos) {
+    ChangeScope change(this, memosKey);
+    const std::lock_guard lock(monitor());
+    for (const auto &memo : memos)
+        m_memos << variantOf(memo);
+}
+
+void ArrivingMemos::remove(const std::shared_ptr<ArrivingMemo> &memo) {
+    // Its row may still follow it.
+    if (!memo->progress->isStopped())
+        memo->progress->setProgressFinishedWithError();
+    if (!memos().contains(variantOf(memo)))
+        return;
+    ChangeScope change(this, memosKey);
+    const std::lock_guard lock(monitor());
+    m_memos.removeOne(variantOf(memo));
+}
