@@ -1,6 +1,7 @@
 #include "Sonvera/MemoDetail/DateAndReminderValueSelector.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescription.h"
 #include "Platform/Formats/NumberText.h"
@@ -23,7 +24,7 @@ QVariantList delays() {
 
 void DateAndReminderValueSelector::init(const Recording::Pointer &recording) {
     m_recording = recording;
-    m_date = recording->reminderDate();
+    m_date = m_before = recording->reminderDate();
     setTitle(localizedText("RecordingIdReminder"));
     const QVariantList values = delays();
     QStringList titles;
@@ -89,7 +90,12 @@ void DateAndReminderValueSelector::datePickerDidChangeValue(KTUIDatePicker *pick
 
 void DateAndReminderValueSelector::valueSelectorControllerDidSelectValue(
     KTUIValueSelectorController *, const QVariant &) {
-    if (m_date != m_recording->reminderDate()) {
+    if (m_date && m_date != m_before && m_date->secondsSinceNow() <= 0) {
+        UserAlert{localizedText("Reminder-PastTitle"), localizedText("Reminder-PastMessage"), {}}.present();
+        return;
+    }
+    // Another program may have set it meanwhile.
+    if (m_date != m_before && m_date != m_recording->reminderDate()) {
         m_recording->setReminderDate(m_date);
         m_recording->commit();
     }

@@ -28,5 +28,5 @@ private:
     void showDate();
 
     Recording::Pointer m_recording;
-    std::optional<Date> m_date;
+    std::optional<Date> m_date, m_before;
 };

@@ -16,7 +16,7 @@
 
 namespace {
 constexpr int TitlePadding = 16, MostLines = 2;
-constexpr int NameWidth = 100, ColumnGap = 12;
+constexpr int LeastNameWidth = 100, ColumnGap = 12;
 constexpr int ChipPadding = 11, ChipGap = 6, CountWidth = 26, LeastTextWidth = 20;
 
 int lineHeight() {
@@ -46,6 +46,15 @@ QStringList linesOf(const QString &text, const QFont &font, double width) {
 }
 } // namespace
 
+int detailNameWidth() {
+    const QFontMetrics metrics(Theme::font(Theme::TextStyle::Name));
+    int width = LeastNameWidth;
+    for (const char *name : {"Tags", "RecordingIdDate", "RecordingIdReminder", "Bookmarks",
+             "Property-Transcription", "RecordingIdStar", "RecordingIdDownloaded"})
+        width = std::max(width, metrics.horizontalAdvance(localizedText(name)));
+    return width;
+}
+
 int FiguresCell::heightForWidth(int) const {
     return Theme::heightFor(54, 35);
 }
@@ -59,7 +68,11 @@ int TitleCell::heightForWidth(int width) const {
 void TitleCell::paintContent(QPainter &painter, const QRect &content) {
     const QFont font = Theme::font(Theme::TextStyle::MemoTitle);
     const QStringList lines = linesOf(text(), font, content.width());
-    const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft | Qt::AlignVCenter);
+    // A paragraph in the other direction begins at the other side.
+    const bool isParagraph = lines.size() > 1;
+    const auto direction =
+        isParagraph ? (text().isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight) : layoutDirection();
+    const Qt::Alignment side = QStyle::visualAlignment(direction, Qt::AlignLeft | Qt::AlignVCenter);
     double top = content.center().y() - double(lines.size()) * lineHeight() / 2;
     for (const QString &line : lines) {
         drawText(painter, QRectF(content.left(), top, content.width(), lineHeight()), line, font, textColor(),
@@ -82,8 +95,9 @@ void TagsCell::paintContent(QPainter &painter, const QRect &content) {
         return QRectF(x, content.top(), width, content.height());
     };
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft | Qt::AlignVCenter);
-    drawText(painter, place(0, NameWidth), text(), Theme::font(Theme::TextStyle::Name), textColor(), side);
-    double left = NameWidth + ColumnGap;
+    const int names = detailNameWidth();
+    drawText(painter, place(0, names), text(), Theme::font(Theme::TextStyle::Name), textColor(), side);
+    double left = names + ColumnGap;
     if (m_tags.isEmpty())
         drawText(painter, place(left, content.width() - left), localizedText("Settings-None"),
             Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), side);

@@ -39,5 +39,8 @@ private:
     QList<Figure> m_figures;
 };
 
+/// What the longest of a memo's names needs, so that all values begin at one place.
+int detailNameWidth();
+
 /// "44.1 kHz" for 44100.
 QString textForSampleRate(double rate);

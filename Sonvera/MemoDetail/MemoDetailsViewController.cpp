@@ -36,21 +36,19 @@ QString firstWords(const SVTranscription &transcription) {
 }
 } // namespace
 
-const QList<QList<MemoDetailsViewController::Row>> &MemoDetailsViewController::sections() {
-    static const QList<QList<Row>> sections{{Row::Title, Row::Tags, Row::Date, Row::Reminder},
-        {Row::Bookmarks, Row::Transcript}, {Row::Star, Row::Sent, Row::VolumeBoost}, {Row::Figures}};
-    return sections;
-}
-
-MemoDetailsViewController::Row MemoDetailsViewController::rowAt(const IndexPath &path) {
-    return sections()[path.section][path.row];
+void MemoDetailsViewController::chooseRows() {
+    m_sections = {{Row::Title, Row::Tags, Row::Date, Row::Reminder}, {Row::Bookmarks, Row::Transcript},
+        {Row::Star, Row::Sent}, {Row::Figures}};
+    // The boost is a part of that.
+    if (UserDefaults::isNormalizeVolumeFilterEnabled())
+        m_sections[2] << Row::VolumeBoost;
 }
 
 void MemoDetailsViewController::viewDidLoad() {
     KTUITableViewWithDatePickerViewController::viewDidLoad();
     tableView()->setAccessibleName(localizedText("Detail-Memo"));
     m_settings = NotificationCenter::defaultCenter().addObserver(
-        kKTSettingsChangedNotification, [this](const Notification &) { memoDidChange(); });
+        kKTSettingsChangedNotification, [this](const Notification &) { settingsDidChange(); });
 }
 
 void MemoDetailsViewController::viewDidAppear(bool animated) {
@@ -99,14 +97,22 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
         tableView()->reloadData();
 }
 
+void MemoDetailsViewController::settingsDidChange() {
+    const auto before = m_sections;
+    chooseRows();
+    if (m_sections != before)
+        tableView()->reloadData();
+    memoDidChange();
+}
+
 void MemoDetailsViewController::memoDidChange() {
     m_isUpdatePending = false;
     if (!isViewLoaded() || !m_recording)
         return;
-    for (int section = 0; section < sections().size(); ++section)
-        for (int row = 0; row < sections()[section].size(); ++row)
+    for (int section = 0; section < m_sections.size(); ++section)
+        for (int row = 0; row < m_sections[section].size(); ++row)
             if (auto *shown = tableView()->cellForRow(indexPathFromDataModelIndexPath({section, row})))
-                show(sections()[section][row], shown);
+                show(m_sections[section][row], shown);
     fitTitle();
 }
 
@@ -120,11 +126,11 @@ void MemoDetailsViewController::fitTitle() {
 // The table
 
 int MemoDetailsViewController::numberOfSections(TableView *) {
-    return m_recording ? int(sections().size()) : 0;
+    return m_recording ? int(m_sections.size()) : 0;
 }
 
 int MemoDetailsViewController::numberOfRows(TableView *, int section) {
-    return int(sections()[section].size());
+    return int(m_sections[section].size());
 }
 
 QVariant MemoDetailsViewController::elementForRow(TableView *, const IndexPath &path) {
@@ -198,6 +204,7 @@ void MemoDetailsViewController::show(Row row, TableViewCell *cell) {
 void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cell) {
     cell.setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
     cell.setInfo(int(row));
+    cell.setNameSize(detailNameWidth());
     cell.setAllowsEditionInNonEditingState(true);
     switch (row) {
     case Row::Date:
@@ -242,15 +249,6 @@ void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cel
         break;
     case Row::VolumeBoost:
         cell.setName(localizedText("Detail-VolumeBoost"));
-        // The boost is a part of that.
-        if (!UserDefaults::isNormalizeVolumeFilterEnabled()) {
-            cell.setString(localizedText("Detail-VolumeBoostNeeds"));
-            cell.rightTF()->setShorterText(localizedText("Detail-VolumeBoostOff"));
-            cell.setValueColor(Theme::Color::SecondaryLabel);
-            cell.setValueEnabled(false);
-            break;
-        }
-        cell.setValueEnabled(true);
         if (!cell.slider()->isTracking()) {
             cell.setSliderContinuous(true);
             cell.setSliderMaxValue(MostBoost);

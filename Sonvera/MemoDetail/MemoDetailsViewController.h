@@ -12,7 +12,9 @@ class MemoDetailsViewController : public KTUITableViewWithDatePickerViewControll
                                   public KTUIEditableTableViewCellDelegate {
 public:
     MemoDetailsViewController()
-        : KTUITableViewWithDatePickerViewController(TableView::Style::Grouped) {}
+        : KTUITableViewWithDatePickerViewController(TableView::Style::Grouped) {
+        chooseRows();
+    }
 
     void init(const RecordingAudioManager::Pointer &coordinator) { m_coordinator = coordinator; }
     /// To be called when the view has another width.
@@ -41,9 +43,10 @@ protected:
 
 private:
     enum class Row { Title, Tags, Date, Reminder, Bookmarks, Transcript, Star, Sent, VolumeBoost, Figures };
-    static const QList<QList<Row>> &sections();
-    static Row rowAt(const IndexPath &path);
+    void chooseRows();
+    Row rowAt(const IndexPath &path) const { return m_sections[path.section][path.row]; }
 
+    void settingsDidChange();
     void memoDidChange();
     void show(Row row, TableViewCell *cell);
     void showDetail(Row row, KTUIDetailTableViewCell &cell);
@@ -52,6 +55,7 @@ private:
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
+    QList<QList<Row>> m_sections;
     std::vector<Observation> m_observations;
     Observation m_settings;
     bool m_isUpdatePending = false, m_hasAppeared = false;

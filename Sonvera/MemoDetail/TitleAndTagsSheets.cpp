@@ -19,12 +19,14 @@ public:
         setTitle(localizedText(u"RecordingIdName"_s));
         setMaxNumberOfValuesInUserDefaults(TitleCount);
         setUserDefaultsKeyForValues(UserDefaults::suggestedTitles.key());
-        setText(recording->title());
+        m_before = recording->title();
+        setText(m_before);
     }
     void valueSelectorControllerDidSelectValue(
         KTUIValueSelectorController *, const QVariant &value) override {
         const QString title = value.toString().trimmed();
-        if (!title.isEmpty() && title != m_recording->title()) {
+        // Another program may have given it another one meanwhile.
+        if (!title.isEmpty() && title != m_before.trimmed() && title != m_recording->title()) {
             m_recording->setTitle(title);
             m_recording->commit();
         }
@@ -33,6 +35,7 @@ public:
 
 private:
     Recording::Pointer m_recording;
+    QString m_before;
 };
 
 class TagsSheet : public KTUIMultipleTextSelectorViewController {

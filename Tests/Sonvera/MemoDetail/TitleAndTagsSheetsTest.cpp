@@ -87,6 +87,14 @@ TEST_F(SheetsTest, AnEmptyTitleChangesNothing) {
     EXPECT_EQ(memo->title(), "Talk");
 }
 
+TEST_F(SheetsTest, AnUntouchedTitleLeavesWhatCameMeanwhile) {
+    presentTitleSheet(root, memo);
+    settle();
+    memo->setTitle("Lecture");
+    typeAndEnd({}, Ending::Done);
+    EXPECT_EQ(memo->title(), "Lecture");
+}
+
 TEST_F(SheetsTest, TheRowsOfTheDetailsOpenThem) {
     const auto details = make<MemoDetailsViewController>();
     details->setRecording(memo);
