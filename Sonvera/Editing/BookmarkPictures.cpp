@@ -94,7 +94,11 @@ void showBookmarkPicture(ViewController &screen, const Bookmark::Pointer &bookma
 void choosePictureFile(ViewController &screen, std::function<void(const QByteArray &)> handler) {
     auto *dialog = pictureDialog(screen, QFileDialog::AcceptOpen);
     dialog->setFileMode(QFileDialog::ExistingFile);
-    dialog->setMimeTypeFilters({"image/jpeg", "image/png", "image/webp", "application/octet-stream"});
+    QStringList patterns;
+    for (const QByteArray &extension : QImageReader::supportedImageFormats())
+        patterns << "*." + QString::fromLatin1(extension) << "*." + QString::fromLatin1(extension.toUpper());
+    dialog->setNameFilters(
+        {localizedText("Pictures") + " (" + patterns.join(' ') + ')', localizedText("AllFiles") + " (*)"});
     QObject::connect(dialog, &QFileDialog::fileSelected,
         [handler = std::move(handler), presenter = std::weak_ptr(screen.sharedFrom(&screen))](
             const QString &path) {

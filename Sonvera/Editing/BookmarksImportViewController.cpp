@@ -9,7 +9,8 @@ void BookmarksImportViewController::init(const BookmarkList::Pointer &bookmarks)
     setText(bookmarks->textRepresentationIncludingMilliseconds(false));
     setTitle(localizedText("Bookmarks"));
     setLeftBarButtonItems(
-        BarButtonItems{make<BarButtonItem>(localizedText("CancelButtonTitle"), [this] { disappear(); })}, 0);
+        BarButtonItems{make<BarButtonItem>(localizedText("CancelButtonTitle"), [this] { cancelAction(); })},
+        0);
     setRightBarButtonItems(
         BarButtonItems{make<BarButtonItem>(
             localizedText("Import"), [this] { importAction(); }, BarButtonItem::Style::Done)},
@@ -29,12 +30,30 @@ void BookmarksImportViewController::pasteTranscript(
     replaceText(0, text().size(), bookmarks->textRepresentationIncludingMilliseconds(true));
 }
 
+void BookmarksImportViewController::cancelAction() {
+    m_isWanted = false;
+    disappear();
+}
+
+void BookmarksImportViewController::viewDidDisappear(Departure departure, bool animated) {
+    TextEditViewController::viewDidDisappear(departure, animated);
+    // Whoever sends the screen away otherwise hasn't taken back what was typed.
+    if (departure != Departure::Covered && textView()->document()->isModified())
+        importText();
+}
+
 void BookmarksImportViewController::importAction() {
+    importText();
+    disappear();
+}
+
+void BookmarksImportViewController::importText() {
+    if (!std::exchange(m_isWanted, false))
+        return;
     const auto edited = BookmarkList::bookmarkListWithTextRepresentation(text());
     // Bookmarks that were added while the text was being edited aren't missing from it.
     for (const auto &bookmark : m_bookmarks->bookmarks())
         if (!m_knownUids.contains(bookmark->uid()))
             edited->addObject(variantOf(bookmark));
     m_bookmarks->replaceAndReuseBookmarksWithList(*edited);
-    disappear();
 }

@@ -11,14 +11,19 @@ public:
 
     QString pageViewName() const override { return u"Bookmark import"_s; }
     void viewDidAppear(bool animated) override;
+    void viewDidDisappear(Departure departure, bool animated) override;
 
 protected:
     void pasteTranscript(qsizetype location, qsizetype length, const QString &transcript) override;
 
 private:
     void importAction();
+    void cancelAction();
+    /// Once, unless the user has cancelled.
+    void importText();
 
     BookmarkList::Pointer m_bookmarks;
     /// The bookmarks that the text began with.
     QSet<QString> m_knownUids;
+    bool m_isWanted = true;
 };

@@ -68,10 +68,7 @@ void BookmarksViewController::init(const RecordingAudioManager::Pointer &coordin
 void BookmarksViewController::viewDidLoad() {
     KTUIObservingTableView::viewDidLoad();
     tableView()->setRowHeight(RowHeight, RowTextHeight);
-    m_emptyLabel = new KTUILabel(localizedText("NoBookmarks"));
-    m_emptyLabel->setAlignment(Qt::AlignCenter);
-    m_emptyLabel->setContentInset({Theme::OuterMargin, Theme::OuterMargin, Theme::OuterMargin, 0});
-    m_emptyLabel->setForegroundRole(QPalette::PlaceholderText);
+    m_emptyLabel = KTUILabel::forEmptyList(localizedText("NoBookmarks"));
     tableView()->setFooterView(m_emptyLabel);
     new ScrollWatch(tableView(), [this] { m_scrollsAlong = false; });
 }

@@ -90,6 +90,18 @@ void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
         else
             kept.insert(found);
     }
+    // A line whose text was corrected is still the bookmark of its time.
+    added.removeIf([&](const auto &bookmark) {
+        for (qsizetype i = 0; i < old.size(); ++i) {
+            const double later = old[i]->position() - bookmark->position();
+            if (kept.contains(i) || old.contains(bookmark) || later < 0 || later >= 1)
+                continue;
+            replaceObjectAtIndex(i, variantOf(old[i]->bookmarkByChangingText(bookmark->text())));
+            kept.insert(i);
+            return true;
+        }
+        return false;
+    });
     // Who observes the list removes the pictures of bookmarks that leave it, so those that stay never leave.
     IndexSet removed;
     for (qsizetype i = 0; i < old.size(); ++i) {

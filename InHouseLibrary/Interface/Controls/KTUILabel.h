@@ -8,4 +8,6 @@ public:
     using QLabel::QLabel;
     QMargins contentInset() const { return contentsMargins(); }
     void setContentInset(const QMargins &inset) { setContentsMargins(inset); }
+    /// What stands in a list that is still empty: what it is for, or how to begin.
+    static KTUILabel *forEmptyList(const QString &text);
 };

@@ -93,8 +93,27 @@ TEST_F(BookmarksTest, ImportingKeepsWhatDidNotChange) {
     EXPECT_EQ(after[0], objectOf<Bookmark>(before[0]));
     EXPECT_EQ(after[1], objectOf<Bookmark>(before[1]));
     EXPECT_EQ(after[2]->text(), "3");
+    EXPECT_EQ(after[2]->uid(), objectOf<Bookmark>(before[2])->uid()) << "only a word was corrected";
     EXPECT_EQ(after[3], added) << "came while the text was open";
     EXPECT_EQ(after[4]->position(), 22);
+}
+
+TEST_F(BookmarksTest, WhatWasTypedStaysUnlessItIsCancelled) {
+    const auto memo = memoWith({{5, "one"}});
+    const std::pair<const char *, const char *> cases[] = {{"Cancel", "0:05 one"}, {"", "0:05 two"}};
+    for (const auto &[button, result] : cases) {
+        const auto screen = show(memo);
+        press("Import");
+        auto *text = find<TextView>();
+        text->selectAll();
+        QTest::keyClicks(text, "0:05 two");
+        if (*button)
+            press(button);
+        else
+            hands.window->close();
+        settle();
+        EXPECT_EQ(linesOf(memo), QStringList(result)) << button;
+    }
 }
 
 TEST_F(BookmarksTest, AsksHowToPasteTimes) {

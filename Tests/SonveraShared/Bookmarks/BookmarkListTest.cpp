@@ -63,6 +63,13 @@ TEST(BookmarkListTest, KeepsIdentitiesThroughAnEditedText) {
     EXPECT_EQ(summary(*list), "10.7 Intro|12 Intro|20.6 two\nlines|31 gone");
     EXPECT_EQ(list->bookmarkAtIndex(0), before[0]);
     EXPECT_EQ(list->bookmarkAtIndex(2), before[2]);
+
+    // A corrected word costs no picture.
+    list->replaceAndReuseBookmarksWithList(*listOf("0:10 Introduction\n0:20 two lines"));
+    EXPECT_EQ(list->count(), 2);
+    EXPECT_EQ(list->bookmarkAtIndex(0)->text(), "Introduction");
+    EXPECT_EQ(list->bookmarkAtIndex(0)->imageData(), "picture");
+    EXPECT_EQ(list->bookmarkAtIndex(0)->uid(), before[0]->uid());
 }
 
 TEST(BookmarkListTest, ReadsAndWritesLines) {
