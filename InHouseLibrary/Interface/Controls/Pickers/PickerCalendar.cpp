@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Controls/Pickers/PickerCalendar.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/TextScale.h"
@@ -28,11 +29,21 @@ PickerCalendar::PickerCalendar() {
     setVerticalHeaderFormat(NoVerticalHeader);
     setHorizontalHeaderFormat(ShortDayNames);
     setFirstDayOfWeek(locale().firstDayOfWeek());
+    if (auto *days = findChild<QTableView *>(u"qt_calendar_calendarview"_s)) {
+        days->setFocusPolicy(Qt::StrongFocus);
+        days->viewport()->installEventFilter(this);
+    }
     dress();
 }
 
 void PickerCalendar::dress() {
-    setFixedHeight(Height + int(Rows * extraSize()));
+    // A finger needs more room.
+    const bool isPhone = deviceIdiom() == DeviceIdiom::Phone;
+    setFixedHeight((isPhone ? Rows * Theme::TouchSize : Height) + int(Rows * extraSize()));
+    for (const char *name : {"qt_calendar_prevmonth", "qt_calendar_nextmonth", "qt_calendar_monthbutton",
+             "qt_calendar_yearbutton"})
+        if (auto *button = findChild<QToolButton *>(QString::fromLatin1(name)); button && isPhone)
+            button->setMinimumSize(Theme::TouchSize, Theme::TouchSize);
     // Seven names of days stand side by side even on a phone.
     setFont(Theme::font(std::min(14.0, MostTextSize / Theme::textScale())));
     // The bar would have the colours of what is selected, and the days a square behind the chosen one.
@@ -71,6 +82,16 @@ void PickerCalendar::dress() {
         button->setIcon(Icon::icon(isLeft ? u"chevron-left"_s : u"chevron-right"_s));
         button->setAccessibleName(localizedText(QString::fromLatin1(words)));
     }
+}
+
+// Only what has the keyboard turns with the wheel: who scrolls past it doesn't mean it.
+bool PickerCalendar::eventFilter(QObject *watched, QEvent *event) {
+    const auto *days = findChild<QTableView *>(u"qt_calendar_calendarview"_s);
+    if (event->type() == QEvent::Wheel && days && !days->hasFocus()) {
+        event->ignore();
+        return true;
+    }
+    return QCalendarWidget::eventFilter(watched, event);
 }
 
 void PickerCalendar::changeEvent(QEvent *event) {

@@ -20,6 +20,7 @@ PickerField::PickerField(QAbstractSpinBox *box, Qt::Orientation orientation)
     box->setFont(Theme::font(isVertical ? 24 : 17));
     box->setFixedHeight(Theme::ButtonHeight);
     box->setMinimumWidth(box->fontMetrics().horizontalAdvance(isVertical ? "000" : "00:00 PM") + 16);
+    box->setFocusPolicy(Qt::StrongFocus);
     box->installEventFilter(this);
     if (auto *text = box->findChild<QLineEdit *>())
         text->installEventFilter(this);
@@ -55,6 +56,11 @@ void PickerField::paintEvent(QPaintEvent *) {
 bool PickerField::eventFilter(QObject *watched, QEvent *event) {
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
         update();
+    // Who scrolls past it doesn't mean it.
+    if (event->type() == QEvent::Wheel && !m_box->hasFocus()) {
+        event->ignore();
+        return true;
+    }
     // A full field would refuse what is typed next.
     if (event->type() == QEvent::MouseButtonRelease)
         MainLoop::shared().post([box = QPointer(m_box)] {
