@@ -6,6 +6,7 @@
 #include "Platform/Linux/NoticeActions.h"
 
 #include <QCoreApplication>
+#include <QDBusServiceWatcher>
 #include <QHash>
 
 namespace {
@@ -45,7 +46,14 @@ void listen() {
         if (ownNotices().contains(number))
             takeActivationToken(token.toUtf8());
     };
+    // The service gives the numbers again to others.
+    actions.closed = [](quint32 number) { ownNotices().remove(number); };
+    static QDBusServiceWatcher service(
+        serviceName, QDBusConnection::sessionBus(), QDBusServiceWatcher::WatchForOwnerChange);
+    QObject::connect(&service, &QDBusServiceWatcher::serviceOwnerChanged, [] { ownNotices().clear(); });
     auto bus = QDBusConnection::sessionBus();
+    bus.connect(serviceName, path, serviceName, u"NotificationClosed"_s, &actions,
+        SLOT(notificationClosed(uint, uint)));
     bus.connect(
         serviceName, path, serviceName, u"ActivationToken"_s, &actions, SLOT(activationToken(uint, QString)));
     bus.connect(serviceName, path, serviceName, u"ActionInvoked"_s, {{}, openAction}, QString(), &actions,
