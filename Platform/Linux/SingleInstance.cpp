@@ -19,7 +19,8 @@ namespace {
 constexpr int timeoutMilliseconds = 5000;
 /// Ten a second: the end of a program takes a while when it has much to save.
 constexpr int mostTries = 150;
-constexpr qint64 longestMessage = 1 << 20;
+/// More than a command line can hold.
+constexpr qint64 longestMessage = 64 << 20;
 
 // Socket paths hold 107 bytes, so the home folder's name can't be part of one.
 QString socketPath() {
@@ -63,14 +64,25 @@ struct SingleInstance::Private {
     void read(QLocalSocket *socket) {
         if (socket->bytesAvailable() > longestMessage)
             return socket->abort();
-        QDataStream stream(socket);
-        stream.startTransaction();
+        // Thousands of names come in many parts; they are read once.
+        QDataStream whole(socket);
+        whole.startTransaction();
+        quint32 size = 0;
+        whole >> size;
+        const bool isWhole = whole.status() == QDataStream::Ok && socket->bytesAvailable() >= qint64(size);
+        whole.rollbackTransaction();
+        if (!isWhole)
+            return;
+        QByteArray message;
+        whole.resetStatus();
+        whole >> message;
+        QDataStream stream(message);
         QString folder;
         QStringList arguments;
         QByteArray activation;
         stream >> folder >> arguments >> activation;
-        if (!stream.commitTransaction())
-            return;
+        if (stream.status() != QDataStream::Ok)
+            return socket->abort();
         socket->write("\x06", 1);
         socket->disconnectFromServer();
         takeActivationToken(activation);
@@ -118,7 +130,8 @@ SingleInstance::Start SingleInstance::begin(const QStringList &arguments) {
     }
     if (socket.state() != QLocalSocket::ConnectedState)
         return Start::Unanswered;
-    socket.write(message);
+    QDataStream whole(&socket);
+    whole << message;
     char answer = 0;
     return socket.waitForReadyRead(timeoutMilliseconds) && socket.getChar(&answer) ? Start::HandedOver
                                                                                    : Start::Unanswered;

@@ -24,11 +24,13 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
     first->setHandler([&](const QString &, const QStringList &given) { heard = given; });
 
     qputenv("XDG_RUNTIME_DIR", QFile::encodeName(elsewhere.path()));
-    const auto startAgain = [] {
+    // More than a socket takes at once.
+    const QStringList files(20000, QString(100, u'm') + u".m4a"_s);
+    const auto startAgain = [&] {
         std::atomic<bool> isDone = false;
         Start result = Start::First;
         std::thread second([&] {
-            result = SingleInstance().begin({u"memo.m4a"_s});
+            result = SingleInstance().begin(files);
             isDone = true;
         });
         EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone.load(); }, 60));
@@ -36,7 +38,7 @@ TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
         return result;
     };
     EXPECT_EQ(startAgain(), Start::HandedOver);
-    EXPECT_EQ(heard, QStringList{"memo.m4a"});
+    EXPECT_EQ(heard, files);
 
     // One that takes the call and hangs up.
     QLocalServer silent;
