@@ -120,12 +120,19 @@ void Screen::showLanguage(const QString &language, const QString &title) {
             if (!self || self->m_language != language)
                 return;
             QVariantList values;
-            QVariant chosen;
+            QVariant chosen, present;
             for (const Service::Pointer &service : services) {
                 values.append(variantOf(service));
                 if (service->title() == title)
                     chosen = values.last();
+                if (!present.isValid() && service->isPrepared())
+                    present = values.last();
             }
+            // Nobody has to fetch a model who has another one.
+            const auto proposed = objectOf<Service>(chosen);
+            if (self->confirmsSelection() && self->selectedValues().isEmpty() && present.isValid() &&
+                (!proposed || !proposed->isPrepared()))
+                chosen = present;
             self->setFetchingValues(false);
             self->setValues(values);
             const bool isNew = !self->selectedValues().isEmpty();

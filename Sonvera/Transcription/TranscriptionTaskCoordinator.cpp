@@ -11,6 +11,7 @@
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorCoordinator.h"
 #include "SonveraShared/Model/Files/LeftWords.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QScopeGuard>
 #include <QUuid>
@@ -18,6 +19,9 @@
 using Task = TranscriptionTaskCoordinator;
 
 namespace {
+/// What the user has chosen for the last memo.
+const QString lastServiceKey = u"LastTranscriptionService"_s;
+
 /// Tasks live as long as they work.
 QList<Task::Pointer> &runningTasks() {
     static auto &tasks = *new QList<Task::Pointer>;
@@ -78,15 +82,18 @@ void Task::init(const KTUIControllerCoordinator::Controller &presenter, const Re
 
 void Task::start() {
     const std::weak_ptr<Task> weak = sharedFrom(this);
+    const QString last = UserDefaults::standardUserDefaults().string(lastServiceKey);
     m_question = make<TranscriptionServiceSelectorCoordinator>(m_presenter,
-        LiveTranscription::chosenServiceIdentifier(),
+        last.isEmpty() ? LiveTranscription::chosenServiceIdentifier() : last,
         [weak](const SVSpeechRecognizerService::Pointer &service) {
             const auto self = weak.lock();
             if (!self)
                 return;
             self->stop();
-            if (service)
-                self->begin(service);
+            if (!service)
+                return;
+            UserDefaults::standardUserDefaults().set(lastServiceKey, service->identifier());
+            self->begin(service);
         });
     m_question->startCoordinator();
 }
