@@ -26,13 +26,13 @@ struct Order {
 /// Null for an unknown number.
 const Order *orderWithNumber(qint64 number) {
     static const QList<Order> orders{
-        {Keys::compareDates, {Recording::dateKey}},
+        {Keys::compareDates, {Recording::dateKey, Recording::titleKey}},
         {Keys::compareNames, {Recording::titleKey}},
-        {Keys::compareReminderDates, {Recording::reminderDateKey, Recording::dateKey}},
-        {Keys::compareStarsAndDates, {Recording::starKey, Recording::dateKey}},
-        {Keys::compareDatesOlderFirst, {Recording::dateKey}},
+        {Keys::compareReminderDates, {Recording::reminderDateKey, Recording::dateKey, Recording::titleKey}},
+        {Keys::compareStarsAndDates, {Recording::starKey, Recording::dateKey, Recording::titleKey}},
+        {Keys::compareDatesOlderFirst, {Recording::dateKey, Recording::titleKey}},
         {Keys::compareNamesZA, {Recording::titleKey}},
-        {Keys::compareDuration, {Recording::durationKey}},
+        {Keys::compareDuration, {Recording::durationKey, Recording::dateKey, Recording::titleKey}},
     };
     return number >= 0 && number < orders.size() ? &orders[number] : nullptr;
 }

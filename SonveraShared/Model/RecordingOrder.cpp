@@ -7,12 +7,16 @@ int compareValues(const T &one, const T &other) {
 }
 } // namespace
 
+// Of two memos from the same moment, the title decides, so that they stand in the same order each time.
+
 int RecordingSortKeys::compareDatesOlderFirst(const RecordingSortKeys &one, const RecordingSortKeys &other) {
-    return compareValues(one.date, other.date);
+    const int order = compareValues(one.date, other.date);
+    return order ? order : compareNames(one, other);
 }
 
 int RecordingSortKeys::compareDates(const RecordingSortKeys &one, const RecordingSortKeys &other) {
-    return compareDatesOlderFirst(other, one);
+    const int order = compareValues(other.date, one.date);
+    return order ? order : compareNames(one, other);
 }
 
 int RecordingSortKeys::compareNames(const RecordingSortKeys &one, const RecordingSortKeys &other) {
@@ -35,7 +39,8 @@ int RecordingSortKeys::compareStarsAndDates(const RecordingSortKeys &one, const 
 }
 
 int RecordingSortKeys::compareDuration(const RecordingSortKeys &one, const RecordingSortKeys &other) {
-    return compareValues(one.duration, other.duration);
+    const int order = compareValues(one.duration, other.duration);
+    return order ? order : compareDates(one, other);
 }
 
 RecordingSortKeys Recording::sortKeys() const {
