@@ -260,6 +260,8 @@ void AdvancedMergeRecordingsViewController::moveToBookmark(bool isForward) {
 void AdvancedMergeRecordingsViewController::merge() {
     if (std::exchange(m_isFinished, true))
         return;
+    if (m_doneHandler)
+        m_doneHandler();
     QList<MemoRange> ranges;
     QStringList titles;
     for (const auto &portion : std::as_const(m_portions)) {

@@ -30,6 +30,8 @@ public:
 
     /// Begins the work, once, and returns.
     void merge();
+    /// Called when that happens, not when the user cancels.
+    void setDoneHandler(std::function<void()> handler) { m_doneHandler = std::move(handler); }
     void mergeAction();
     void cancelAction();
     void playAction();
@@ -78,6 +80,7 @@ private:
     void runningDidChange();
 
     RecordingAudioManager::Pointer m_coordinator;
+    std::function<void()> m_doneHandler;
     QList<RecordingPortion::Pointer> m_portions;
     /// What has the play controls.
     RecordingPortion::Pointer m_chosen;

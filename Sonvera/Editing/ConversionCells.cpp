@@ -47,6 +47,18 @@ void ControlsCell::layoutContent(const QRect &content) {
     }
 }
 
+void ControlsCell::paintContent(QPainter &painter, const QRect &content) {
+    TableViewCell::paintContent(painter, content);
+    if (m_value.isEmpty())
+        return;
+    constexpr int ValueGap = 7;
+    const int name = QFontMetrics(Theme::font(Theme::TextStyle::Name)).horizontalAdvance(text()) + ValueGap;
+    const QRect place(content.left() + name, content.top(), NameWidth + 2 * Gap - name, content.height());
+    drawText(painter, QStyle::visualRect(layoutDirection(), content, place), m_value, Theme::font(14),
+        Theme::color(Theme::Color::Label),
+        QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter);
+}
+
 PortionCell::PortionCell(QWidget *parent)
     : TableViewCell(parent)
     , m_playButton(Button::withIcon(u"play.circle.fill"_s, localizedText("PlayButtonTitle")))

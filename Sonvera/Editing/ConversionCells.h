@@ -12,13 +12,20 @@ public:
     /// column of names. The cell owns them.
     ControlsCell(
         const QString &name, const QList<QWidget *> &controls, QWidget *filling, QWidget *parent = nullptr);
+    /// Stands behind the name.
+    void setValue(const QString &value) {
+        m_value = value;
+        update();
+    }
 
 protected:
     void layoutContent(const QRect &content) override;
+    void paintContent(QPainter &painter, const QRect &content) override;
 
 private:
     const QList<QWidget *> m_controls;
     QWidget *const m_filling;
+    QString m_value;
 };
 
 /// Chooses a part of a memo, and plays it.

@@ -127,6 +127,7 @@ void RefactorRecordingViewController::makeConversionCells() {
     m_quality = new QualitySlider;
     m_quality->addHandler(Control::ValueChanged, [this] {
         m_changeQuality->setToggle(true);
+        showQuality();
         showEstimates();
     });
     auto *worse = Button::withIcon(u"minus"_s, localizedText("Convert-WorseQuality"));
@@ -200,6 +201,7 @@ void RefactorRecordingViewController::loadRecordings() {
     for (const auto &recording : std::as_const(m_recordings))
         quality = std::max(quality, qualityFromSampleRate(recording->sampleRate()));
     m_quality->setValue(double(quality));
+    showQuality();
     m_rate->setValue(1);
     if (const auto memo = single()) {
         auto *portion = m_portion->portionSlider();
@@ -253,6 +255,10 @@ Conversion RefactorRecordingViewController::conversion() const {
     return conversion;
 }
 
+void RefactorRecordingViewController::showQuality() {
+    static_cast<ControlsCell *>(m_cells[Row::Quality])->setValue(m_quality->accessibleValue());
+}
+
 void RefactorRecordingViewController::showEstimates() {
     m_estimate.invalidate();
     const auto memo = single();
@@ -304,6 +310,8 @@ void RefactorRecordingViewController::convert(bool replaces) {
     }
     const auto self = sharedFrom(this);
     disappear();
+    if (m_doneHandler)
+        m_doneHandler();
     if (auto *screens = RootScreens::shared(); screens && isPlaying)
         screens->dismissPresentedRecording();
 }

@@ -37,6 +37,8 @@ public:
     bool isCompressSelected() const;
     void setCompressSelected(bool isSelected);
     void cancelAction() { disappear(); }
+    /// Called when the work begins, not when the user cancels.
+    void setDoneHandler(std::function<void()> handler) { m_doneHandler = std::move(handler); }
     /// Asks what the new sound is for.
     void doneAction();
     void convert(bool replaces);
@@ -79,6 +81,7 @@ private:
     void loadRecordings();
     double playbackRate() const;
     void setPlaybackRate(double rate);
+    void showQuality();
     void showEstimates();
 
     // The preview
@@ -95,6 +98,7 @@ private:
     bool m_isPlaybackRateAdjustable = false;
     QList<QList<Row>> m_sections;
     std::shared_ptr<BarButtonItem> m_doneItem;
+    std::function<void()> m_doneHandler;
     /// As chosen from the menu; the slider goes by tenths.
     std::optional<double> m_exactRate;
 
