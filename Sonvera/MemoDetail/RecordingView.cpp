@@ -19,7 +19,7 @@ struct Measures {
 };
 constexpr Measures Phone{18, 28, 40, 44}, Desktop{22, 36, 51, 52};
 constexpr int RowGap = 10, MeterMargin = 6, AboveReason = 10, UsualReasonHeight = 20, LeastTime = 40,
-              LeastForCard = 420;
+              LeastGap = 16, LeastAboveCard = 300;
 /// What is over sooner needs no reason.
 constexpr double ReasonDelay = 0.5;
 } // namespace
@@ -99,7 +99,9 @@ void RecordingView::resizeEvent(QResizeEvent *) {
 void RecordingView::layOut() {
     // Beside the list, there may be no more room than on a phone.
     const bool isNarrow = width() < Theme::CompactWidth;
-    const bool isCompact = (isNarrow || !m_controls->fitBar(width())) && height() >= LeastForCard;
+    // The card grows with its texts.
+    const bool hasRoom = height() - 3 * Theme::rowHeight() >= LeastAboveCard;
+    const bool isCompact = (isNarrow || !m_controls->fitBar(width())) && hasRoom;
     const Measures measures = isNarrow ? Phone : Desktop;
     m_controls->setCompact(isCompact);
     const int controls = m_controls->sizeHint().height();
@@ -125,7 +127,8 @@ void RecordingView::layOut() {
         missing -= less;
         return length - less;
     };
-    const int aboveMeters = shrink(measures.aboveMeters, 12), aboveTime = shrink(measures.aboveTime, 12);
+    const int aboveMeters = shrink(measures.aboveMeters, LeastGap - MeterMargin),
+              aboveTime = shrink(measures.aboveTime, LeastGap);
     meters = shrink(meters, meters / 3);
     time = shrink(time, LeastTime);
     const int all = measures.title + aboveTime + time + aboveMeters + meters + reason;

@@ -1,8 +1,9 @@
 // Draws every scene into PNG files, at double size: NAME-phone-light.png, NAME-window-dark.png and so on.
 //
-//     Scenes [--to FOLDER] [--text SCALE] [--look LOOK] [NAME…]
+//     Scenes [--to FOLDER] [--text SCALE] [--look LOOK] [--size 800x600] [NAME…]
 //
-// With NAME only the scenes whose names begin so, with LOOK ("phone-light") only one of the four looks.
+// With NAME only the scenes whose names begin so, with LOOK ("phone-light") only one of the four looks. The
+// size is that of desktop windows.
 
 #include "Tests/Scenes/Scene.h"
 
@@ -47,7 +48,8 @@ QString takeOption(QStringList &arguments, const QString &option) {
     return value;
 }
 
-bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const QDir &folder) {
+bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const QSize &desktop,
+    const QDir &folder) {
     setDeviceIdiom(isPhone ? DeviceIdiom::Phone : DeviceIdiom::Pad);
     Theme::Appearance appearance;
     appearance.isDark = isDark;
@@ -60,7 +62,7 @@ bool draw(const Entry &entry, bool isPhone, bool isDark, double textScale, const
     // Nothing is hovered.
     QCursor::setPos(-1000, -1000);
     Window window;
-    window.resize(isPhone ? QSize(390, 844) : QSize(1200, 800));
+    window.resize(isPhone ? QSize(390, 844) : desktop);
     window.show();
     window.activateWindow();
     MainLoop::shared().runPending();
@@ -114,6 +116,10 @@ int main(int argc, char **argv) {
     const QString chosenFolder = takeOption(names, u"--to"_s);
     const QString chosenScale = takeOption(names, u"--text"_s);
     const QString chosenLook = takeOption(names, u"--look"_s);
+    const QString chosenSize = takeOption(names, u"--size"_s);
+    const QSize desktop = chosenSize.isEmpty() ? QSize(1200, 800)
+                                               : QSize(chosenSize.section(u'x', 0, 0).toInt(),
+                                                     chosenSize.section(u'x', 1, 1).toInt());
     const double textScale = chosenScale.isEmpty() ? 1 : chosenScale.toDouble();
     const QDir folder(chosenFolder.isEmpty() ? QDir::currentPath() : chosenFolder);
     folder.mkpath(u"."_s);
@@ -129,7 +135,7 @@ int main(int argc, char **argv) {
                 if (!chosenLook.isEmpty() && chosenLook != lookOf(isPhone, isDark))
                     continue;
                 ++count;
-                failures += !draw(entry, isPhone, isDark, textScale, folder);
+                failures += !draw(entry, isPhone, isDark, textScale, desktop, folder);
             }
         }
     }
