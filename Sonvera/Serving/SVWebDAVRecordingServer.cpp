@@ -1,14 +1,13 @@
 #include "Sonvera/Serving/SVWebDAVRecordingServer.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Settings/Bundle.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Settings/UserDefaults.h"
-
-#include <QLocale>
 
 namespace {
 constexpr quint16 usualPort = 8080, securePort = 443;
@@ -36,9 +35,7 @@ QString detailsOf(const Recording &recording, quint64 size) {
     QStringList details;
     if (const auto date = recording.date())
         details << day.text(*date);
-    details << NumberText::playingTime(recording.duration())
-            << QLocale().formattedDataSize(
-                   qint64(size), size >= 1'000'000 && size < 10'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
+    details << NumberText::playingTime(recording.duration()) << KTNSNumberFormatter::stringFromFileSize(size);
     return details.join(u" · "_s);
 }
 

@@ -241,7 +241,7 @@ TEST_F(SVWebDAVRecordingServerTest, ThePageShowsMemosAsTheyAre) {
     memo->setTitle(u"<b>'\"&$(details)"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
     ASSERT_EQ(ask("GET /"), 200);
-    EXPECT_TRUE(body().contains("<b>&lt;b&gt;'&quot;&amp;$(details)</b>"));
+    EXPECT_TRUE(body().contains("<b dir=\"auto\">&lt;b&gt;'&quot;&amp;$(details)</b>"));
     EXPECT_FALSE(body().contains("No memos"));
     const qsizetype start = body().indexOf("<a href=\"") + 9;
     const QByteArray address = body().mid(start, body().indexOf('"', start) - start).replace("&amp;", "&");
