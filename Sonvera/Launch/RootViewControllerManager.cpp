@@ -38,7 +38,7 @@ void RootViewControllerManager::init(
     });
     m_memos->setRowsHandler([this] { fillDetailSoon(); });
     m_listState = m_memos->observe(KTUIViewControllerStateManager::stateKey,
-        [this](const Change &) { m_detail->setCanDelete(!m_memos->isSelecting()); });
+        [this](const Change &) { m_detail->setShowsToolbar(!m_memos->isSelecting()); });
     // "No memos yet" would be said too early.
     m_root->view();
     m_memos->view()->hide();
@@ -77,11 +77,13 @@ void RootViewControllerManager::fillDetailSoon() {
 
 void RootViewControllerManager::fillDetail() {
     m_busyMemo.end();
-    if (!m_areMemosLoaded || m_columns->isCollapsed() || m_coordinator->recording() ||
+    // At the first start, memos arrive one after the other.
+    const bool isOnTop = !m_hasChosen && isPresentedRecordingUnasked() && !m_root->presentedViewController();
+    if (!m_areMemosLoaded || m_columns->isCollapsed() || (m_coordinator->recording() && !isOnTop) ||
         m_coordinator->isPreviewing())
         return;
     const auto memo = m_memos->recordingNearRow(m_lastRow);
-    if (!memo)
+    if (!memo || memo == m_coordinator->recording())
         return;
     if (memo->hasReadPreventingProgress())
         m_busyMemo = memo->observe(
@@ -96,6 +98,7 @@ void RootViewControllerManager::fillDetail() {
 
 void RootViewControllerManager::showDetail() {
     m_isFilled = false;
+    m_hasChosen = true;
     if (m_columns->isCollapsed())
         m_listNavigation->push(m_detail);
     else
@@ -120,6 +123,10 @@ void RootViewControllerManager::memosDidLoad() {
     if (m_list->knowsItsRecordings())
         m_memos->memosDidLoad();
     fillDetailSoon();
+}
+
+void RootViewControllerManager::focusStart() {
+    m_memos->focusStart();
 }
 
 // Memos
@@ -150,6 +157,7 @@ void RootViewControllerManager::presentRecordingAndStartRecording(
 void RootViewControllerManager::dismissPresentedRecording() {
     // What has the keyboard in the detail or the play bar may go or rest without a memo.
     m_memos->focusList();
+    m_hasChosen = true;
     if (const auto memo = m_detail->recording())
         m_lastRow = std::max(0, m_memos->indexPathOfElement(variantOf(memo)).row);
     m_detail->setRecording(nullptr);

@@ -22,6 +22,8 @@ public:
     /// The keyboard goes to the list's search.
     void beginSearch();
     void memosDidLoad();
+    /// Gives the keyboard to what one begins with.
+    void focusStart();
 
     Recording::Pointer presentNewRecordingAndStartRecording(bool startsRecording) override;
     void presentRecordingAndStartPlaying(const Recording::Pointer &recording, bool startsPlaying) override;
@@ -62,4 +64,6 @@ private:
     bool m_areMemosLoaded = false;
     /// The user hasn't chosen the memo that is shown.
     bool m_isFilled = false;
+    /// The user has chosen one before, or deleted it.
+    bool m_hasChosen = false;
 };

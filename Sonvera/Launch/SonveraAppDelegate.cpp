@@ -300,10 +300,14 @@ void SonveraAppDelegate::showMessages() {
     const auto &screen = m_screens->rootViewController();
     if (setup.isFirstRun()) {
         const auto messages = make<MessagesViewController>(m_list);
-        messages->presentation()->addEndHandler([completion](Presentation::End how) {
-            if (how != Presentation::End::WindowClosed)
+        messages->presentation()->addEndHandler(
+            [completion, screens = std::weak_ptr(m_screens)](Presentation::End how) {
+                if (how == Presentation::End::WindowClosed)
+                    return;
+                if (const auto shown = screens.lock())
+                    shown->focusStart();
                 completion();
-        });
+            });
         screen->present(messages);
     } else if (setup.asksForTranscription()) {
         offerTranscription(screen, completion);

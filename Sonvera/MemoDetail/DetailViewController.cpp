@@ -290,14 +290,13 @@ void DetailViewController::showState() {
 void DetailViewController::updateToolbar() {
     const bool hasDetails = m_recording && !isEditing();
     BarButtonItems items;
-    if (hasDetails)
+    if (hasDetails && m_showsToolbar)
         items = {m_recordItem, m_convertItem, m_deleteItem};
-    if (hasDetails && SendScreen::isAvailable())
+    if (!items.isEmpty() && SendScreen::isAvailable())
         items.insert(2, m_sendItem);
     navigationItem()->setToolbarItems(items);
     // The disk is asked only of those that have never been measured.
     m_sendItem->setEnabled(hasDetails && (m_recording->duration() > 0 || m_recording->containsAudio()));
-    m_deleteItem->setEnabled(m_canDelete);
     m_recordItem->setEnabled(hasDetails && m_coordinator->canRecord());
     m_convertItem->setEnabled(hasDetails && !m_recording->hasWritePreventingProgress());
 }

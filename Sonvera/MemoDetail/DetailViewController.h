@@ -29,9 +29,9 @@ public:
     /// Ends recording: the memo's details are shown. One that is still empty goes.
     void finishRecording();
 
-    /// While memos are chosen in the list, only those can be deleted.
-    void setCanDelete(bool canDelete) {
-        m_canDelete = canDelete;
+    /// While memos are chosen in the list, that has the toolbar.
+    void setShowsToolbar(bool shows) {
+        m_showsToolbar = shows;
         updateToolbar();
     }
 
@@ -65,5 +65,5 @@ private:
     QPointer<RecordingTitle> m_recordingTitle;
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;
-    bool m_canDelete = true, m_wasPlaying = false, m_wasRecording = false;
+    bool m_showsToolbar = true, m_wasPlaying = false, m_wasRecording = false;
 };
