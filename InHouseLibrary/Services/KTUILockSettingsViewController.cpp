@@ -113,10 +113,12 @@ void Screen::setSettingDescription() {
     QVariantList entries;
     // Before the code is known, there is nothing to be seen or changed.
     if (m_isValidated) {
+        QVariantMap change = button("Button-ChangeCode", "changePasswordAction:");
+        change.insert(Words::KeyEnabled, !currentCode().isEmpty());
         entries << group
                 << (currentCode().isEmpty() ? button("Button-ActivateCode", "changePasswordAction:")
                                             : button("Button-DeactivateCode", "removeLockAction:"))
-                << button("Button-ChangeCode", "changePasswordAction:") << explained;
+                << change << explained;
         if (!m_isValidityHidden)
             entries << QVariantMap{{Words::KeyType, Words::CellTypeMultiValueSpecifier},
                 {Words::KeyTitle, interfaceText("KTNSLockCodesManagerCodeValidity")},

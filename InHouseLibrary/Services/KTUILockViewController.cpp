@@ -149,7 +149,7 @@ QString Lock::descriptionForSetting(const QVariantMap &setting, const QVariantMa
     const QString key = setting.value(u"Key"_s).toString();
     const QString code =
         defaults.contains(key) ? defaults.value(key).toString() : codes().lockCodeForCodeKey(key);
-    return interfaceText(code.isEmpty() ? "No" : "Yes");
+    return interfaceText(code.isEmpty() ? "Off" : "On");
 }
 
 void Lock::useForUnlocking() {

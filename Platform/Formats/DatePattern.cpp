@@ -6,6 +6,7 @@
 
 #include <unicode/ucal.h>
 #include <unicode/udat.h>
+#include <unicode/udatpg.h>
 
 #include <cmath>
 #include <mutex>
@@ -95,6 +96,19 @@ DatePattern DatePattern::styled(Style date, Style time, const QString &locale, c
             characters(zone), int32_t(zone.size()), u"", 0, &status);
     udat_setLenient(d->formatter, false);
     return DatePattern(std::move(d));
+}
+
+DatePattern DatePattern::monthAndDay() {
+    DatePattern result = styled(Style::Medium, Style::None);
+    UErrorCode status = U_ZERO_ERROR;
+    UDateTimePatternGenerator *generator = udatpg_open(localeForIcu(localeOfDates()).constData(), &status);
+    UChar pattern[64];
+    const int32_t size =
+        udatpg_getBestPattern(generator, u"MMMd", 4, pattern, int32_t(std::size(pattern)), &status);
+    udatpg_close(generator);
+    if (U_SUCCESS(status))
+        udat_applyPattern(result.d->formatter, false, pattern, size);
+    return result;
 }
 
 QString DatePattern::text(Date date) const {

@@ -19,6 +19,9 @@ public:
     static DatePattern styled(
         Style date, Style time, const QString &locale = {}, const QString &timeZone = {});
 
+    /// For dates whose year is clear: "Jan 26".
+    static DatePattern monthAndDay();
+
     QString text(Date date) const;
     /// Nothing if the text, as a whole, doesn't follow the pattern.
     std::optional<Date> date(const QString &text) const;

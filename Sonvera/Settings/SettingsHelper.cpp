@@ -19,6 +19,7 @@
 #include "Sonvera/Settings/TrashViewController.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -131,12 +132,17 @@ void SettingsHelper::init() {
     };
     condition("hasCloudFolder", [] { return CloudContainer::shared() != nullptr; });
     condition("isAACEncoderAvailable", AudioFileConverter::AACEncoderAvailable);
+    condition("hasTrash", TrashViewController::hasTrash);
     condition("isUseiCloud", UserDefaults::isUseiCloud);
     condition("canReportUsage", KTAKAnalyticsHelper::canReport);
     condition("isShowLogSettings", UserDefaults::isShowLogSettings);
     condition("canSend", [] { return hasScreen("KTUISendSelectorViewController"); });
     condition("hasMemoServer", [] { return ClassRegistry::shared().contains(u"SVWebDAVRecordingServer"_s); });
 
+    addMethod(u"exampleTitle"_s, [](const Call &call) {
+        const QVariant changed = call.values->value(UserDefaults::defaultRecordingTitle.key());
+        return changed.isValid() ? titleFromFormat(changed.toString()) : defaultTitle();
+    });
     addAction(u"correctPort"_s, correctPort);
     addAction(u"shareMemos"_s, shareMemos);
     addAction(u"showMemoAddress"_s, showMemoAddress);

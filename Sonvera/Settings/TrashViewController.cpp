@@ -5,8 +5,10 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Formats/DatePattern.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -15,6 +17,8 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
+
+#include <QApplication>
 
 namespace {
 
@@ -75,6 +79,11 @@ void TrashViewController::updateTrashSize(std::function<void()> completion) {
     });
 }
 
+bool TrashViewController::hasTrash() {
+    // Before it is known, nothing speaks against emptying it.
+    return s_size.value_or(1) > 0;
+}
+
 void TrashViewController::emptyTrash(std::function<void()> completion) {
     run([](KTNSFileManagerTrash &trash, Error *error) { trash.emptyTrashAndReturnError(error); },
         [completion = std::move(completion)] { updateTrashSize(completion); });
@@ -130,6 +139,8 @@ void TrashViewController::viewDidLoad() {
     });
     navigationItem()->setToolbarItems({m_restore, m_delete});
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
+    m_emptyLabel = KTUILabel::forEmptyList(localizedText("Trash-IsEmpty"));
+    m_emptyLabel->setParent(tableView()->viewport());
     tableView()->setRowHeight(rowHeight, textHeight);
     tableView()->setAllowsMultipleSelectionDuringEditing(true);
     tableView()->setEditing(true);
@@ -146,6 +157,7 @@ void TrashViewController::reload() {
     const auto show = postedWhileAlive(this, [](TrashViewController &self, const Items &items) {
         self.m_items = items;
         self.m_isLoaded = true;
+        self.m_emptyLabel->setVisible(items.deleted.isEmpty());
         self.tableView()->reloadData();
         self.updateButtons();
     });
@@ -161,8 +173,7 @@ TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath
     const Item &item = itemsIn(path.section)[path.row];
     auto *cell = table->dequeue(u"TrashCell"_s);
     cell->setText(item.title);
-    static const DatePattern pattern =
-        DatePattern::styled(DatePattern::Style::Medium, DatePattern::Style::None);
+    static const DatePattern pattern = DatePattern::monthAndDay();
     cell->setDetailText(item.removalDate
                             ? format(localizedText("Trash-RemovalDate"), pattern.text(*item.removalDate))
                             : QString());
@@ -176,11 +187,19 @@ QString TrashViewController::titleForHeader(TableView *, int section) {
 QString TrashViewController::titleForFooter(TableView *, int section) {
     if (section != 0)
         return localizedText("Trash-CopiesNote");
-    return m_isLoaded && m_items.deleted.isEmpty() ? localizedText("IsEmpty") : QString();
+    return {};
+}
+
+QWidget *TrashViewController::viewForFooter(TableView *, int section) {
+    return section == 0 && m_isLoaded && m_items.deleted.isEmpty() ? m_emptyLabel : nullptr;
 }
 
 void TrashViewController::updateButtons() {
     const bool hasChecked = !tableView()->indexPathsForSelectedRows().isEmpty();
+    // The keyboard stays with what is left.
+    const QWidget *focused = QApplication::focusWidget();
+    if (!hasChecked && focused && (focused == m_restore->view() || focused == m_delete->view()))
+        tableView()->setFocus(showsFocus(focused) ? Qt::TabFocusReason : Qt::OtherFocusReason);
     m_restore->setEnabled(hasChecked);
     m_delete->setEnabled(hasChecked);
     m_empty->setEnabled(!m_items.deleted.isEmpty() || !m_items.copies.isEmpty());

@@ -18,6 +18,7 @@ public:
     /// Looks up how much the trash holds, for the row that opens this screen. The completion comes on the
     /// main thread.
     static void updateTrashSize(std::function<void()> completion = {});
+    static bool hasTrash();
     /// An alert tells of a failure. The completion comes on the main thread.
     static void emptyTrash(std::function<void()> completion = {});
 
@@ -35,6 +36,7 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QString titleForHeader(TableView *, int section) override;
     QString titleForFooter(TableView *, int section) override;
+    QWidget *viewForFooter(TableView *, int section) override;
     EditingStyle editingStyleForRow(TableView *, const IndexPath &) override { return EditingStyle::None; }
     void didSelectRow(TableView *, const IndexPath &) override { updateButtons(); }
     void didDeselectRow(TableView *, const IndexPath &) override { updateButtons(); }
@@ -66,6 +68,7 @@ private:
 
     static std::optional<quint64> s_size;
     KTUISettingsValues m_defaults;
+    QWidget *m_emptyLabel = nullptr;
     Items m_items;
     bool m_isLoaded = false;
     std::shared_ptr<BarButtonItem> m_restore, m_delete, m_empty;

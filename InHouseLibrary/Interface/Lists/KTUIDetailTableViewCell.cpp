@@ -56,7 +56,11 @@ public:
         return m_cell->m_type == Type::Text && m_cell->m_isValueEnabled &&
                (!delegate || delegate->cellShouldBeginEditing(m_cell));
     }
-    void textFieldDidBeginEditing(TextField *) override { m_cell->setIsInlineEditing(true); }
+    void textFieldDidBeginEditing(TextField *) override {
+        m_cell->setIsInlineEditing(true);
+        if (const auto delegate = m_cell->delegate())
+            delegate->cellDidBeginEditing(m_cell);
+    }
     void textFieldDidEndEditing(TextField *) override { m_cell->endEditing(true); }
     void textFieldDidChange(TextField *) override { m_cell->textDidChange(); }
     bool textFieldShouldReturn(TextField *field) override {

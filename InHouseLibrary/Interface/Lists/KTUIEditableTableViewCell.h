@@ -10,6 +10,7 @@ public:
     virtual ~KTUIEditableTableViewCellDelegate() = default;
     /// Refusing leaves the tap to the row, which is then selected.
     virtual bool cellShouldBeginEditing(KTUIEditableTableViewCell *) { return true; }
+    virtual void cellDidBeginEditing(KTUIEditableTableViewCell *) {}
     virtual void cellDidEndEditing(KTUIEditableTableViewCell *) {}
     /// Switches and sliders tell every change. While the user types, it comes twice a second at most.
     virtual void cellDidChange(KTUIEditableTableViewCell *) {}

@@ -220,7 +220,10 @@ QString Manager::titleForHeader(TableView *, int section) {
 }
 
 QString Manager::titleForFooter(TableView *, int section) {
-    return textFor(m_sections.value(section).group, KeyGroupFooterText);
+    const QVariantMap group = m_sections.value(section).group;
+    return textFor(group, m_isExampleEdited && group.contains(KeyGroupEditingFooterText)
+                              ? KeyGroupEditingFooterText
+                              : KeyGroupFooterText);
 }
 
 bool Manager::canEditRow(TableView *, const IndexPath &path) {
@@ -231,7 +234,15 @@ bool Manager::canEditRow(TableView *, const IndexPath &path) {
 
 bool Manager::shouldHighlightRow(TableView *, const IndexPath &path) {
     const QVariantMap entry = descriptionForRowAtIndexPath(path);
-    return !hasControl(entry) && typeOf(entry) != CellTypeLabelSpecifier;
+    return !hasControl(entry) && typeOf(entry) != CellTypeLabelSpecifier && isOn(entry);
+}
+
+bool Manager::isOn(const QVariantMap &entry) const {
+    const QVariant enabled = entry.value(KeyEnabled, true);
+    if (!isText(enabled))
+        return enabled.toBool();
+    const auto methods = std::dynamic_pointer_cast<KTUISettingsHelper>(m_helper);
+    return methods && methods->callMethod(enabled.toString()).toBool();
 }
 
 TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
@@ -268,7 +279,7 @@ TableViewCell *Manager::cellForRow(TableView *table, const IndexPath &path) {
     } else {
         cell->setType(KTUIDetailTableViewCell::Type::Plain);
         if (type == CellTypeButtonSpecifier)
-            cell->setTextColor(Theme::Color::Accent);
+            cell->setTextColor(isOn(entry) ? Theme::Color::Accent : Theme::Color::TertiaryLabel);
         const auto methods = std::dynamic_pointer_cast<KTUISettingsHelper>(m_helper);
         if (type == CellTypeLabelSpecifier && methods && entry.contains(KeyLabelSelector)) {
             const QVariant value =
@@ -317,11 +328,28 @@ void Manager::setUpTextField(TableView *table, KTUIDetailTableViewCell *cell, co
     if (!isKnown)
         loadSecret(table, key);
     cell->setValueEnabled(isKnown);
-    cell->setString(isKnown ? valueForEntry(entry).toString() : QString());
+    cell->setString(isKnown ? restingText(cell, entry) : QString());
     auto *field = cell->rightTF();
     field->setInputMethodHints(inputHints(entry));
     field->setEchoMode(entry.value(KeyTextFieldSecure).toBool() ? QLineEdit::Password : QLineEdit::Normal);
     field->setPlaceholderText(textFor(entry, KeyTextFieldPlaceholder));
+}
+
+QString Manager::restingText(KTUIDetailTableViewCell *cell, const QVariantMap &entry) {
+    const QString value = valueForEntry(entry).toString();
+    const auto methods = std::dynamic_pointer_cast<KTUISettingsHelper>(m_helper);
+    const QString example = entry.value(KeyTextFieldExample).toString();
+    return methods && !example.isEmpty() ? methods->callMethod(example, {cell, m_defaults}).toString()
+                                         : value;
+}
+
+void Manager::setExampleEdited(KTUIDetailTableViewCell *cell, bool isEdited) {
+    m_isExampleEdited = isEdited;
+    // The notes below the rows come and go.
+    MainLoop::shared().post([table = QPointer(cell->tableView())] {
+        if (table)
+            table->reloadData();
+    });
 }
 
 /// Once: while the user doesn't unlock it, the row stays empty and can't be changed.
@@ -457,7 +485,8 @@ void Manager::pressButton(KTUIDetailTableViewCell *cell, const QVariantMap &entr
     if (question.isEmpty())
         question = textFor(entry, KeyTitle) + u'?';
     using Alert = KTUIAlertControllerManager;
-    const auto alert = Alert::alertControllerWithTitle(question, {}, Alert::Style::ActionSheet);
+    const auto alert = Alert::alertControllerWithTitle(
+        question, textFor(entry, KeyButtonConfirmMessage), Alert::Style::ActionSheet);
     const auto handler = [run](const Alert::Action &) { run(); };
     const QString destructive = textFor(entry, KeyButtonConfirmDestructive);
     QString accept = textFor(entry, KeyButtonConfirmAccept);
@@ -488,6 +517,16 @@ void Manager::cellDidChange(KTUIEditableTableViewCell *cell) {
         takeValueOfCell(detail);
 }
 
+void Manager::cellDidBeginEditing(KTUIEditableTableViewCell *cell) {
+    auto *detail = dynamic_cast<KTUIDetailTableViewCell *>(cell);
+    const QVariantMap entry = detail ? detail->info().toMap() : QVariantMap();
+    if (!entry.contains(KeyTextFieldExample))
+        return;
+    detail->setString(valueForEntry(entry).toString());
+    m_shownValues[entry.value(KeyKey).toString()] = detail->string();
+    setExampleEdited(detail, true);
+}
+
 void Manager::cellDidEndEditing(KTUIEditableTableViewCell *cell) {
     auto *detail = dynamic_cast<KTUIDetailTableViewCell *>(cell);
     if (!detail)
@@ -497,8 +536,10 @@ void Manager::cellDidEndEditing(KTUIEditableTableViewCell *cell) {
     if (typeOf(entry) != CellTypeTextFieldSpecifier)
         return;
     // What was typed may have been corrected, or be no value at all.
-    detail->setString(valueForEntry(entry).toString());
+    detail->setString(restingText(detail, entry));
     m_shownValues[entry.value(KeyKey).toString()] = detail->string();
+    if (entry.contains(KeyTextFieldExample))
+        setExampleEdited(detail, false);
 }
 
 void Manager::takeValueOfCell(KTUIDetailTableViewCell *cell) {

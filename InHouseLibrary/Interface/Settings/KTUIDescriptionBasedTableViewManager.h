@@ -78,12 +78,15 @@ public:
     /// Opens the screen that edits the key's value, also from within a pane.
     void openScreenForKey(const QString &key);
 
+    void cellDidBeginEditing(KTUIEditableTableViewCell *cell) override;
     void cellDidEndEditing(KTUIEditableTableViewCell *cell) override;
     void cellDidChange(KTUIEditableTableViewCell *cell) override;
     void valueSelectorControllerDidSelectValue(KTUIValueSelectorController *, const QVariant &value) override;
     void valueSelectorControllerDidCancel(KTUIValueSelectorController *) override;
 
 private:
+    /// Whether the row can be pressed now.
+    bool isOn(const QVariantMap &entry) const;
     /// A text of the entry in the user's language.
     QString textFor(const QVariantMap &entry, const QString &key) const;
     /// What the user has changed, else what is stored.
@@ -100,6 +103,9 @@ private:
 
     void setUpSlider(KTUIDetailTableViewCell *cell, const QVariantMap &entry);
     void setUpTextField(TableView *table, KTUIDetailTableViewCell *cell, const QVariantMap &entry);
+    /// What the field shows while it isn't edited.
+    QString restingText(KTUIDetailTableViewCell *cell, const QVariantMap &entry);
+    void setExampleEdited(KTUIDetailTableViewCell *cell, bool isEdited);
     void loadSecret(TableView *table, const QString &key);
     void setUpOpeningRow(KTUIDetailTableViewCell *cell, const QString &value);
 
@@ -121,7 +127,7 @@ private:
     QVariantMap m_shownValues;
     /// The entry whose choices are open.
     QVariantMap m_openEntry;
-    bool m_loadsUnknownValues = false;
+    bool m_loadsUnknownValues = false, m_isExampleEdited = false;
     QSet<QString> m_askedSecrets;
 };
 

@@ -25,8 +25,12 @@ struct SettingsDescriptionWords {
     static inline const QString KeyKey = u"Key"_s;
     static inline const QString KeyDefaultValue = u"DefaultValue"_s;
     static inline const QString KeyCondition = u"Condition"_s;
+    /// Without it, the row is there but can't be pressed: a boolean, or the name of the helper's method.
+    static inline const QString KeyEnabled = u"Enabled"_s;
     static inline const QString KeyMinimumOSVersion = u"MinimumOSVersion"_s;
     static inline const QString KeyGroupFooterText = u"FooterText"_s;
+    /// The same, but only while a text with an example is being edited.
+    static inline const QString KeyGroupEditingFooterText = u"EditingFooterText"_s;
     static inline const QString KeyOnValueChangedSelector = u"OnValueChanged"_s;
 
     // Buttons and labels.
@@ -34,6 +38,7 @@ struct SettingsDescriptionWords {
     static inline const QString KeyLabelSelector = u"Selector"_s;
     static inline const QString KeyButtonConfirm = u"Confirm"_s;
     static inline const QString KeyButtonConfirmTitle = u"ConfirmTitle"_s;
+    static inline const QString KeyButtonConfirmMessage = u"ConfirmMessage"_s;
     static inline const QString KeyButtonConfirmCancel = u"ConfirmCancel"_s;
     static inline const QString KeyButtonConfirmDestructive = u"ConfirmDestructive"_s;
     static inline const QString KeyButtonConfirmAccept = u"ConfirmAccept"_s;
@@ -61,6 +66,8 @@ struct SettingsDescriptionWords {
     static inline const QString KeyTextFieldAutocorrection = u"Autocorrection"_s;
     static inline const QString KeyTextFieldAutocapitalize = u"Autocapitalize"_s;
     static inline const QString KeyTextFieldSecure = u"Secure"_s;
+    /// The helper's method whose answer stands there until the text is edited.
+    static inline const QString KeyTextFieldExample = u"Example"_s;
     static inline const QString KeyTextFieldPlaceholder = u"Placeholder"_s;
     static inline const QString KeyTextFieldUIKeyboardType = u"UIKeyboardType"_s;
     static inline const QString KeyTextFieldUIKeyboardTypeDefault = u"UIKeyboardTypeDefault"_s;

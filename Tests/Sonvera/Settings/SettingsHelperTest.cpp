@@ -200,7 +200,7 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     };
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 4; }));
     EXPECT_THAT(names(), UnorderedElementsAre(u"Walk"_s, u"Sea"_s, u"Choir"_s, u"Picture"_s));
-    EXPECT_TRUE(table->cellForRow({0, 0})->detailText().startsWith(u"Deleted for good on "));
+    EXPECT_TRUE(table->cellForRow({0, 0})->detailText().startsWith(u"Will be deleted on "));
     const auto check = [&](const QStringList &wanted) {
         for (int row = 0; row < table->numberOfRows(0); ++row) {
             if (wanted.contains(table->cellForRow({0, row})->text()))

@@ -13,7 +13,8 @@ QStringList textsOfDescription(const QVariantMap &description) {
     QStringList texts;
     for (const QVariant &entry : description.value(u"PreferenceSpecifiers"_s).toList()) {
         const QVariantMap values = entry.toMap();
-        for (const char *key : {"Title", "FooterText", "ConfirmDestructive"})
+        for (const char *key :
+            {"Title", "FooterText", "EditingFooterText", "ConfirmMessage", "ConfirmDestructive"})
             texts.append(values.value(QLatin1String(key)).toString());
         texts += values.value(u"Titles"_s).toStringList() + textsOfDescription(values);
     }
