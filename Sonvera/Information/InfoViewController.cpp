@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "InHouseLibrary/Services/KTCheckIn.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextScale.h"
@@ -16,6 +17,8 @@
 
 #include <QIcon>
 #include <QPainter>
+
+using Words = SettingsDescriptionWords;
 
 namespace {
 /// The program's picture, name and version.
@@ -59,7 +62,24 @@ InfoViewController::InfoViewController()
         m_rows << Row{localizedText(u"Information-Tutorial"_s),
             [this] { KTCheckIn::presentTutorialFromViewController(sharedFrom(this)); }};
     if (ClassRegistry::shared().contains(u"SVWebDAVRecordingServer"_s))
-        m_rows << Row{localizedText(u"Settings-Sharing"_s), {}};
+        m_rows << Row{localizedText(u"Settings-Sharing"_s), [this] { openSharing(); }, true};
+}
+
+/// The pane of the settings that this row tells of.
+void InfoViewController::openSharing() {
+    const QString name = KTUISettingsViewController::defaultSettingsFileName();
+    const QVariantMap settings = settingsDescriptionFromFile(name);
+    for (const QVariant &entry : settings.value(Words::BaseKeyPreferenceSpecifiers).toList()) {
+        QVariantMap pane = entry.toMap();
+        if (pane.value(Words::KeyTitle) != u"Settings-Sharing"_s)
+            continue;
+        pane[Words::BaseKeyHelperClass] = settings.value(Words::BaseKeyHelperClass);
+        const auto screen = make<KTUISettingsViewController>();
+        screen->setTitle(localizedText(u"Settings-Sharing"_s));
+        screen->cellManager()->setCellsDescriptionAndHelperFiltering(pane);
+        push(screen);
+        return;
+    }
 }
 
 void InfoViewController::push(const std::shared_ptr<ViewController> &screen) {
@@ -90,21 +110,20 @@ TableViewCell *InfoViewController::cellForRow(TableView *table, const IndexPath 
         return table->dequeue<ProgramCell>(u"Program"_s);
     auto *cell = table->dequeue<KTUIDetailTableViewCell>(u"Row"_s);
     cell->setName(m_rows[path.row].title);
-    if (m_rows[path.row].open) {
-        cell->setAccessory(TableViewCell::Accessory::Disclosure);
+    cell->setAccessory(TableViewCell::Accessory::Disclosure);
+    if (!m_rows[path.row].hasAddress) {
         cell->setType(KTUIDetailTableViewCell::Type::Plain);
         return cell;
     }
-    cell->setAccessory(TableViewCell::Accessory::None);
     cell->setString(MemoSharing::shared()->address());
     cell->setValueAlignment(Qt::AlignRight);
-    cell->setValueReadOnly(true);
+    cell->setValueEnabled(false);
     showMemoAddressIn(table);
     return cell;
 }
 
 bool InfoViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
-    return path.section > 0 && m_rows[path.row].open;
+    return path.section > 0;
 }
 
 void InfoViewController::didSelectRow(TableView *table, const IndexPath &path) {

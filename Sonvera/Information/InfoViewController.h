@@ -18,9 +18,11 @@ public:
 private:
     struct Row {
         QString title;
-        /// None for a row that only tells something.
         std::function<void()> open;
+        /// Tells where other devices find the memos.
+        bool hasAddress = false;
     };
+    void openSharing();
     void push(const std::shared_ptr<ViewController> &screen);
 
     QList<Row> m_rows;
