@@ -109,7 +109,7 @@ public:
     explicit BusyView(QWidget *parent)
         : QWidget(parent)
         , m_ring(new ActivityIndicator(this)) {
-        m_ring->setColor(Theme::Color::OnRecord);
+        m_ring->setColor(Theme::Color::Label);
         m_ring->setAccessibleName(localizedText(u"Account-Checking"_s));
         m_ring->startAnimating();
     }
@@ -120,7 +120,10 @@ protected:
         m_ring->setGeometry((width() - RingSize) / 2, (height() - RingSize) / 2, RingSize, RingSize);
     }
     void paintEvent(QPaintEvent *) override {
-        QPainter(this).fillRect(rect(), Theme::color(Theme::Color::DisablingOverlay));
+        // The rows turn grey behind it.
+        QColor veil = Theme::color(Theme::Color::SecondaryBackground);
+        veil.setAlphaF(0.6F);
+        QPainter(this).fillRect(rect(), veil);
     }
 
 private:
@@ -298,10 +301,8 @@ int Editor::numberOfRows(TableView *table, int section) {
 TableViewCell *Editor::cellForRow(TableView *table, const IndexPath &path) {
     if (path.section == TitleSection)
         return m_title;
-    if (path.section == TypeSection) {
-        m_hadSegments = showsTypeSegments();
+    if (path.section == TypeSection)
         return m_hadSegments ? static_cast<TableViewCell *>(m_segments) : m_typeRow;
-    }
     const auto cells = detailCells();
     updateLinkCells();
     return path.row < cells.size() ? cells[path.row]
@@ -323,7 +324,10 @@ QString Editor::titleForFooter(TableView *, int section) {
 }
 
 int Editor::heightForRow(TableView *table, const IndexPath &path) {
-    if (path.section == TypeSection && showsTypeSegments())
+    // The width may change before the row is made.
+    if (path.section == TypeSection)
+        m_hadSegments = showsTypeSegments();
+    if (path.section == TypeSection && m_hadSegments)
         return SegmentsCell::Height;
     const int height = KTUITableViewOrientable::heightForRow(table, path);
     const bool hasNote = !m_user->note().isEmpty() && path == indexPathOf(m_user);
@@ -332,7 +336,7 @@ int Editor::heightForRow(TableView *table, const IndexPath &path) {
 
 bool Editor::shouldHighlightRow(TableView *table, const IndexPath &path) {
     if (path.section != DetailSection)
-        return path.section == TypeSection && !showsTypeSegments();
+        return path.section == TypeSection && !m_hadSegments;
     const auto cells = detailCells();
     return path.row < cells.size() ? cells[path.row] == m_link || cells[path.row] == m_pickedFolder
                                    : m_options->shouldHighlightRow(table, {0, path.row - int(cells.size())});

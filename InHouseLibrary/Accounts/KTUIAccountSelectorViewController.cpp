@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/Format.h"
 
@@ -320,6 +321,18 @@ QString Selector::titleForHeader(TableView *table, int section) {
                : QString();
 }
 
+QWidget *Selector::viewForFooter(TableView *table, int section) {
+    const bool isEmpty = section == sectionForValues() && values().isEmpty() && m_listedServers.isEmpty() &&
+                         numberOfRows(table, section) > 0;
+    if (isEmpty && !m_emptyLabel) {
+        m_emptyLabel = KTUILabel::forEmptyList(localizedText(u"Accounts-Empty"_s));
+        m_emptyLabel->setParent(table->viewport());
+    }
+    if (section == sectionForValues() && m_emptyLabel)
+        m_emptyLabel->setVisible(isEmpty);
+    return isEmpty ? m_emptyLabel.data() : nullptr;
+}
+
 TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
     using Accessory = TableViewCell::Accessory;
     if (path.section == m_bonjourSection) {
@@ -332,9 +345,11 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
     auto *cell = KTUIValueSelectorController::cellForRow(table, path);
     const bool isAddRow = !accountAtIndexPath(path);
     cell->setAccessory(isAddRow ? Accessory::Disclosure : Accessory::None);
+    // While the list is edited, the row has such a control.
+    cell->setIcon(isAddRow && !isEditing() ? u"plus-circle-fill"_s : QString(), Theme::Color::Accent);
     if (isAddRow) {
         cell->setIndentationLevel(0);
-        cell->setText(localizedText(u"AddServer"_s) + u"..."_s);
+        cell->setText(localizedText(u"AddServer"_s) + u'…');
     }
     return cell;
 }

@@ -47,6 +47,7 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *table, const IndexPath &path) override;
     QString titleForHeader(TableView *table, int section) override;
+    QWidget *viewForFooter(TableView *table, int section) override;
     bool canEditRow(TableView *table, const IndexPath &path) override;
     EditingStyle editingStyleForRow(TableView *table, const IndexPath &path) override;
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
@@ -75,6 +76,7 @@ private:
     std::shared_ptr<LocalWebServers> m_search;
     /// Servers that aren't an account's.
     QList<LocalWebServer> m_listedServers;
+    QPointer<QWidget> m_emptyLabel;
     int m_bonjourSection = 1;
     bool m_canBrowseBonjour = true, m_isLoadingCredentials = false;
 };

@@ -253,7 +253,7 @@ TableViewCell *Selector::valueCell(TableView *table, Row row) {
         row == Row::To ? m_to
         : row == Row::Subject
             ? m_subject
-            : localizedText(m_password.isEmpty() && m_encryptedPassword.isEmpty() ? u"No"_s : u"Yes"_s));
+            : localizedText(m_password.isEmpty() && m_encryptedPassword.isEmpty() ? u"None"_s : u"Set"_s));
     cell->setAccessory(TableViewCell::Accessory::Disclosure);
     cell->setEditingAccessory(TableViewCell::Accessory::Disclosure);
     cell->setAccessibleRole(QAccessible::Button);
@@ -268,7 +268,7 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
         return valueCell(table, row);
     if (row == Row::SendMail && !isSetting()) {
         auto *button = table->dequeue<ButtonCell>(u"SendMail"_s);
-        button->setText(nameOf(row));
+        button->setText(localizedText(u"Button-WriteEmail"_s));
         button->setBusy(m_isBusy);
         return button;
     }

@@ -12,7 +12,7 @@ QString Selector::valueForSetting(const QVariantMap &setting, const QVariantMap 
 QString Selector::descriptionForSetting(const QVariantMap &setting, const QVariantMap &defaults) const {
     const QString value = valueForSetting(setting, defaults);
     if (value.isEmpty())
-        return localizedText(u"No"_s);
+        return localizedText(u"None"_s);
     const SendDestination destination = destinationFromSendURLString(value);
     if (destination.isEmail)
         return destination.addresses;

@@ -70,7 +70,7 @@ protected:
 } // namespace
 
 TEST_F(AccountSelectorTest, StoresEachChangeAtOnce) {
-    EXPECT_EQ(rows(), "Add server...");
+    EXPECT_EQ(rows(), "Add server…");
     selector->insertValue(variantOf(account("A", "a")), {}, 0);
     selector->insertValue(variantOf(account("B", "b", false)), {}, 1);
     selector->insertValue(variantOf(account("Home", "home.local.:8080/dav")), {}, 2);
@@ -81,7 +81,7 @@ TEST_F(AccountSelectorTest, StoresEachChangeAtOnce) {
     EXPECT_EQ(chosen->title(), "B");
 
     selector->setEditing(true);
-    EXPECT_EQ(rows(), "A B Add server...");
+    EXPECT_EQ(rows(), "A B Add server…");
     EXPECT_TRUE(selector->canEditRow(selector->tableView(), {0, 0}));
     EXPECT_FALSE(selector->canEditRow(selector->tableView(), {0, 1}));
     selector->didSelectRow(selector->tableView(), {0, 1});
@@ -91,7 +91,7 @@ TEST_F(AccountSelectorTest, StoresEachChangeAtOnce) {
     selector->updateValue(variantOf(account("A", "a")), {}, 1);
     selector->removeValueAndTitle(0);
     waitFor("B Home");
-    EXPECT_EQ(rows(), "B Add server...");
+    EXPECT_EQ(rows(), "B Add server…");
 }
 
 TEST_F(AccountSelectorTest, ShowsWhatIsStoredWhenAChangeFailsAndTriesAgain) {

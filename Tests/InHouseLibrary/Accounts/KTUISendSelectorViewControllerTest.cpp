@@ -285,5 +285,5 @@ TEST_F(SendScreenTest, ChoosesTheDefaultDestination) {
     choose({4, 0});
     settle();
     EXPECT_EQ(value(), "");
-    EXPECT_EQ(selector->descriptionForSetting(entry, *values), "No");
+    EXPECT_EQ(selector->descriptionForSetting(entry, *values), "None");
 }
