@@ -129,8 +129,8 @@ QSize Button::sizeHint() const {
     const double text = title.isEmpty() ? 0 : std::ceil(metrics.horizontalAdvance(title));
     const int icon = currentIcon().isEmpty() ? 0 : m_iconSize;
     if (m_isStacked)
-        return {
-            std::max(int(text), icon) + 2 * RingMargin, Theme::heightFor(Theme::TouchSize + RingMargin, 12)};
+        return {std::max(std::max(int(text), icon) + 2 * RingMargin, Theme::TouchSize),
+            Theme::heightFor(Theme::TouchSize + RingMargin, 12)};
     const double width = text + icon + (text > 0 && icon > 0 ? Gap : 0);
     const int padding = text > 0 && m_look != Look::Plain ? 13 : text > 0 ? 6 : 0;
     return {std::max(int(width) + 2 * (padding + RingMargin), Theme::TouchSize),

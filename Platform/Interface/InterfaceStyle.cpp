@@ -1,5 +1,6 @@
 #include "Platform/Interface/InterfaceStyle.h"
 
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Linux/X11Desktop.h"
@@ -89,13 +90,14 @@ QSize InterfaceStyle::sizeFromContents(
         return {contents.width(), SeparatorHeight};
     const bool opensMenu = item->menuItemType == QStyleOptionMenuItem::SubMenu;
     return {leadingWidth(*item) + contents.width() + trailingWidth(*item) + (opensMenu ? Gap + IconSize : 0),
-        std::max(contents.height() + MenuMargin, LeastItemHeight)};
+        std::max(contents.height() + MenuMargin,
+            deviceIdiom() == DeviceIdiom::Phone ? Theme::TouchSize : LeastItemHeight)};
 }
 
 int InterfaceStyle::styleHint(
     StyleHint hint, const QStyleOption *option, const QWidget *widget, QStyleHintReturn *result) const {
     auto *mask = qstyleoption_cast<QStyleHintReturnMask *>(result);
-    if (hint != SH_Menu_Mask || !mask)
+    if ((hint != SH_Menu_Mask && hint != SH_ToolTip_Mask) || !mask)
         return QProxyStyle::styleHint(hint, option, widget, result);
     if (widget && widget->testAttribute(Qt::WA_TranslucentBackground))
         return 0;
@@ -107,7 +109,8 @@ int InterfaceStyle::styleHint(
 
 void InterfaceStyle::polish(QWidget *widget) {
     QProxyStyle::polish(widget);
-    if (qobject_cast<QMenu *>(widget) && X11Desktop::isComposited())
+    const bool isRound = qobject_cast<QMenu *>(widget) || widget->inherits("QTipLabel");
+    if (isRound && X11Desktop::isComposited())
         widget->setAttribute(Qt::WA_TranslucentBackground);
 }
 
@@ -123,7 +126,7 @@ void InterfaceStyle::drawControl(
 void InterfaceStyle::drawPrimitive(
     PrimitiveElement element, const QStyleOption *option, QPainter *painter, const QWidget *widget) const {
     if (element == PE_PanelTipLabel) {
-        painter->fillRect(option->rect, Theme::color(Theme::Color::Label));
+        fillRounded(*painter, option->rect, Theme::ButtonRadius, Theme::color(Theme::Color::Label));
     } else if (element == PE_PanelMenu) {
         painter->save();
         painter->setRenderHint(QPainter::Antialiasing);

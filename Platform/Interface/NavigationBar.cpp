@@ -232,6 +232,22 @@ void Toolbar::rebuild() {
     place();
 }
 
+// Where one title has to be smaller, all are.
+void Toolbar::matchTitles() {
+    constexpr int Margin = 4;
+    const QFont usual = Theme::font(Theme::TextStyle::Caption);
+    int size = usual.pixelSize();
+    for (qsizetype i = 0; i < m_views.size(); ++i)
+        if (m_views[i] && m_items[i]->showsTitle())
+            size = std::min(
+                size, fittingFont(usual, m_items[i]->title(), m_views[i]->width() - 2 * Margin).pixelSize());
+    QFont font = usual;
+    font.setPixelSize(size);
+    for (const auto &view : m_views)
+        if (auto *button = dynamic_cast<Button *>(view.data()); button && size < usual.pixelSize())
+            button->setFont(font);
+}
+
 void Toolbar::place() {
     int all = 0, count = 0, titles = 0;
     bool hasSpace = false;
@@ -239,6 +255,8 @@ void Toolbar::place() {
         hasSpace |= m_items[i]->isSpace();
         if (!m_views[i])
             continue;
+        if (m_isStacked)
+            m_views[i]->setFont({});
         all += m_views[i]->sizeHint().width();
         ++count;
         titles += m_items[i]->showsTitle() && !m_items[i]->title().isEmpty();
@@ -280,6 +298,8 @@ void Toolbar::place() {
         view->setGeometry(left, (height() + 1 - size.height()) / 2, size.width(), size.height());
         x += size.width() + gap;
     }
+    if (m_isStacked)
+        matchTitles();
 }
 
 void Toolbar::resizeEvent(QResizeEvent *event) {

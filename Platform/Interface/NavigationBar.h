@@ -46,6 +46,7 @@ protected:
 
 private:
     void rebuild();
+    void matchTitles();
     void place();
     /// Whether titles stand below their icons: on phones, and where they have no room beside them.
     bool isNarrow() const;

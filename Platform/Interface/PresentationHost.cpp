@@ -143,8 +143,13 @@ QRect PresentationHost::popoverRect(const QSize &wanted) const {
     const bool isBelow = below >= wanted.height() || below >= above;
     const QSize size =
         wanted.boundedTo(QSize(width() - 2 * PopoverMargin, std::max(isBelow ? below : above, 100)));
-    const int left = std::clamp(anchor.center().x() - size.width() / 2, PopoverMargin,
-        std::max(PopoverMargin, width() - size.width() - PopoverMargin));
+    // What a sheet asks stays inside it.
+    const auto *asker = hostBelow();
+    const bool isInSheet =
+        asker && asker->isSheet() && asker->m_rect.width() >= size.width() + 2 * PopoverMargin;
+    const QRect room = (isInSheet ? asker->m_rect : rect()).adjusted(PopoverMargin, 0, -PopoverMargin, 0);
+    const int left = std::clamp(anchor.center().x() - size.width() / 2, room.left(),
+        std::max(room.left(), room.right() + 1 - size.width()));
     const int top = isBelow ? anchor.bottom() + 1 + TipHeight : anchor.top() - TipHeight - size.height();
     return {QPoint(left, top), size};
 }

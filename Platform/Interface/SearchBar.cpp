@@ -1,5 +1,6 @@
 #include "Platform/Interface/SearchBar.h"
 
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Theme.h"
@@ -9,6 +10,11 @@
 
 namespace {
 constexpr int ScopeGap = 8, IconSize = 16;
+
+/// On a phone a finger has more room than is drawn.
+int fieldHeight() {
+    return deviceIdiom() == DeviceIdiom::Phone ? Theme::TouchSize : Theme::SearchFieldHeight;
+}
 
 class Magnifier : public QWidget {
 public:
@@ -102,15 +108,15 @@ void SearchBar::setShowsScopes(bool shows) {
 
 QSize SearchBar::sizeHint() const {
     const bool hasScopes = m_showsScopes && m_scopes->count() > 0;
-    return {300, Theme::SearchFieldHeight + (hasScopes ? ScopeGap + Theme::SearchFieldHeight : 0)};
+    return {300, fieldHeight() + (hasScopes ? ScopeGap + Theme::SearchFieldHeight : 0)};
 }
 
 void SearchBar::layOut() {
-    m_field->setGeometry(0, 0, width(), Theme::SearchFieldHeight);
+    m_field->setGeometry(0, 0, width(), fieldHeight());
     // The scopes are drawn smaller than they are.
     const int height = m_scopes->sizeHint().height();
-    m_scopes->setGeometry(-4, Theme::SearchFieldHeight + ScopeGap + (Theme::SearchFieldHeight - height) / 2,
-        width() + 8, height);
+    m_scopes->setGeometry(
+        -4, fieldHeight() + ScopeGap + (Theme::SearchFieldHeight - height) / 2, width() + 8, height);
 }
 
 void SearchBar::resizeEvent(QResizeEvent *event) {

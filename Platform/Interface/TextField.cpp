@@ -310,12 +310,15 @@ void TextField::inputMethodEvent(QInputMethodEvent *event) {
 void TextField::paintEvent(QPaintEvent *event) {
     if (m_hasGround) {
         QPainter painter(this);
-        fillRounded(painter, rect(), Theme::ButtonRadius, Theme::color(Theme::Color::Fill));
+        constexpr int Room = 4;
+        const bool hasRoom = height() >= sizeHint().height() + 2 * Room;
+        const QRectF ground = QRectF(rect()).adjusted(0, hasRoom ? Room : 0, 0, hasRoom ? -Room : 0);
+        fillRounded(painter, ground, Theme::ButtonRadius, Theme::color(Theme::Color::Fill));
         if (m_isEditing && m_showsFocus) {
             painter.setRenderHint(QPainter::Antialiasing);
             painter.setPen(QPen(Theme::color(Theme::Color::Accent), 2));
             painter.drawRoundedRect(
-                QRectF(rect()).adjusted(1, 1, -1, -1), Theme::ButtonRadius - 1, Theme::ButtonRadius - 1);
+                ground.adjusted(1, 1, -1, -1), Theme::ButtonRadius - 1, Theme::ButtonRadius - 1);
         }
     }
     // QLineEdit leaves 2 pixels beside the text.

@@ -285,8 +285,11 @@ void KTUITipOverlay::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     painter.fillRect(rect(), Theme::color(Theme::Color::Background));
     const double line = 1 / devicePixelRatioF();
-    painter.fillRect(QRectF(0, 0, width(), line), Theme::color(Theme::Color::Separator));
-    painter.fillRect(QRectF(0, height() - line, width(), line), Theme::color(Theme::Color::Separator));
+    // At the edge of a screen, a bar has a line already.
+    if (m_style != Style::InsideTop)
+        painter.fillRect(QRectF(0, 0, width(), line), Theme::color(Theme::Color::Separator));
+    if (m_style != Style::InsideBottom)
+        painter.fillRect(QRectF(0, height() - line, width(), line), Theme::color(Theme::Color::Separator));
     const double middle = m_page->geometry().center().y();
     Icon::draw(painter, m_icon,
         QRectF(Theme::OuterMargin, std::round(middle - IconSize / 2.0), IconSize, IconSize),
