@@ -147,9 +147,12 @@ bool CaptureEngine::start(Error *error) {
     if (m_session->recordPermission() != RecordPermission::Granted)
         return fail(error, Error::posix(EACCES));
     const AudioFormat format = inputFormat();
-    // A sound service that answers has an output at least.
-    if (!format.isValid())
-        return fail(error, Error::posix(m_session->currentRoute().outputs.isEmpty() ? ECONNREFUSED : ENODEV));
+    if (!format.isValid()) {
+        // Nothing changes, but a sound service that doesn't answer says so.
+        Error reason;
+        const bool answers = m_session->setActive(m_session->isActive(), &reason);
+        return fail(error, answers ? Error::posix(ENODEV) : reason);
+    }
     m_inputUid = uidOf(m_session->currentRoute().inputs);
     auto run = std::make_unique<Run>(*m_sinks, format);
     if (!run->open(

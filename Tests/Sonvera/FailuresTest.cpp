@@ -166,7 +166,7 @@ TEST_F(FailuresTest, SayTheSameWheneverTheMicrophoneIsLost) {
         EXPECT_EQ(titles, QStringList(QString::fromUtf8(title)));
         EXPECT_EQ(alerts,
             QStringList(
-                u"The microphone isn’t connected. Connect it, or choose another one, then try again."_s));
+                u"No microphone is connected. Connect one, or choose another one, then try again."_s));
         EXPECT_FALSE(session->isRecordingOrWaitingForActivation());
         devices->plug(AudioDevices::Direction::Input, microphone);
         session->finish();
@@ -190,7 +190,7 @@ TEST_F(FailuresTest, KnowWhatHelpsAgainstTheirCause) {
         {Error::url(UrlError::NotConnectedToInternet), Sound::None, "The server can’t be reached."},
         {Error::cocoa(CocoaError::UbiquityServerNotAvailable), Sound::None, "The cloud folder can’t"},
         {Error::posix(EACCES), Sound::Recording, "Sonvera may not use the microphone."},
-        {Error::posix(ENODEV), Sound::Recording, "The microphone isn’t connected."},
+        {Error::posix(ENODEV), Sound::Recording, "No microphone is connected."},
         {Error::fromErrno(ENODEV, u"/memo.m4a"_s, true), Sound::Recording, ""},
         {Error::posix(EBUSY), Sound::Recording, "Check that a microphone is connected"},
         {Error::posix(ENODEV), Sound::Playing, "There is no speaker."},

@@ -306,7 +306,7 @@ TEST_F(DetailViewControllerTest, TellsWhyNothingIsRecorded) {
     } cases[] = {
         {"no microphone", [&] { devices->refuse(Operation::Open, Error::posix(ENODEV)); },
             [&] { devices->refuse(Operation::Open, {}); }, "Can’t record",
-            "The microphone isn’t connected. Connect it, or choose another one, then try again."},
+            "No microphone is connected. Connect one, or choose another one, then try again."},
         {"dead sound service", [&] { devices->refuse(Operation::Open, Error::posix(ECONNREFUSED)); },
             [&] { devices->refuse(Operation::Open, {}); }, "Can’t record",
             "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
@@ -351,7 +351,7 @@ TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
             "The disk is full. Delete something to make room, then go on."},
         {"unplugged microphone", [&] { devices->plug(AudioDevices::Direction::Input, desk); },
             [&] { devices->unplug(desk.uid); },
-            "The microphone isn’t connected. Connect it, or choose another one, then try again."},
+            "No microphone is connected. Connect one, or choose another one, then try again."},
     };
     for (const auto &[name, prepares, breaks, message] : cases) {
         SCOPED_TRACE(name);
