@@ -3,6 +3,7 @@
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TableViewController.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Interface/Window.h"
 
 #include "Platform/Kernel/MainLoop.h"
@@ -53,6 +54,10 @@ def heard(event):
         print("announced '%s'" % event.source.name)
         pyatspi.Registry.stop()
 
+def typed(event):
+    print("typed %s" % ascii(event.any_data))
+
+pyatspi.Registry.registerEventListener(typed, "object:text-changed:insert")
 pyatspi.Registry.registerEventListener(focused, "object:state-changed:focused")
 pyatspi.Registry.registerEventListener(heard, "object:state-changed:showing")
 GLib.idle_add(lambda: record.queryAction().doAction(0) and False)
@@ -66,6 +71,9 @@ public:
         setTitle("Memos");
         navigationItem()->setRightItems({BarButtonItem::withIcon("mic-fill", "Record", [this] {
             tableView()->setFocus(Qt::TabFocusReason);
+            auto *password = new TextField(tableView());
+            password->setEchoMode(QLineEdit::Password);
+            password->insert("ab");
             MainLoop::shared().post([] { Accessibility::announce("Recording has started"); });
         })});
     }
@@ -131,10 +139,10 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
         const QString read = python.readAllStandardOutput();
         SCOPED_TRACE(python.readAllStandardError().toStdString());
         SCOPED_TRACE(read.toStdString());
-        for (const char *line :
-            {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'", "slider 'Volume' 0.25",
-                "check box 'Star' checked", "list item 'Memo 2' selected", "list item 'Memo 3' checked",
-                "list item 'Memo 11'", "at 'Memo 0'", "announced 'Recording has started'"})
+        for (const char *line : {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'",
+                 "slider 'Volume' 0.25", "check box 'Star' checked", "list item 'Memo 2' selected",
+                 "list item 'Memo 3' checked", "list item 'Memo 11'", "at 'Memo 0'",
+                 "announced 'Recording has started'", "typed '\\u2022\\u2022'"})
             EXPECT_TRUE(read.contains(QString::fromLatin1(line))) << line;
     }
     display.terminate();
