@@ -20,7 +20,8 @@ struct Told {
 };
 
 QHash<QObject *, Told> &allTold() {
-    static QHash<QObject *, Told> told;
+    // Things may go after all that is static.
+    static auto &told = *new QHash<QObject *, Told>;
     return told;
 }
 

@@ -194,7 +194,7 @@ Recording::Pointer importFile(
     // What was a memo before comes back as it was, and leaves the trash.
     if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
         return import.list->takeBackFromTrash(url, import.trash(), error);
-    const QString folder = makeFolderInInbox(error, identifier);
+    const QString folder = makeFolderInInbox(error, source.identifier);
     if (folder.isNull())
         return nullptr;
     const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(folder); });

@@ -77,8 +77,10 @@ void RootViewControllerManager::fillDetailSoon() {
 
 void RootViewControllerManager::fillDetail() {
     m_busyMemo.end();
-    // At the first start, memos arrive one after the other.
-    const bool isOnTop = !m_hasChosen && isPresentedRecordingUnasked() && !m_root->presentedViewController();
+    // At the first start, memos arrive one after the other. One that was listened to stays.
+    const bool isOnTop = !m_hasChosen && m_filledMemo.lock() == m_coordinator->recording() &&
+                         isPresentedRecordingUnasked() && m_coordinator->position() == 0 &&
+                         !m_root->presentedViewController();
     if (!m_areMemosLoaded || m_columns->isCollapsed() || (m_coordinator->recording() && !isOnTop) ||
         m_coordinator->isPreviewing())
         return;
@@ -93,6 +95,7 @@ void RootViewControllerManager::fillDetail() {
             });
     else
         m_detail->setRecording(memo, RecordingAudioManager::PlayingMode);
+    m_filledMemo = memo;
     m_isFilled = true;
 }
 

@@ -64,6 +64,8 @@ private:
     bool m_areMemosLoaded = false;
     /// The user hasn't chosen the memo that is shown.
     bool m_isFilled = false;
+    /// That memo; another one may be loaded since.
+    std::weak_ptr<Recording> m_filledMemo;
     /// The user has chosen one before, or deleted it.
     bool m_hasChosen = false;
 };
