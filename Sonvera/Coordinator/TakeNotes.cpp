@@ -90,7 +90,7 @@ Url fileOf(const Recording &recording, const RecordingTake &take) {
 }
 
 /// Nothing when that can't be found out now.
-std::optional<double> repairedDuration(const Url &url, double sampleRate) {
+std::optional<double> repairedDuration(const Url &url, double sampleRate, Error *reason) {
     if (!KT_fileExistsAtURL(url))
         return hasMemoFileGone(url) ? std::optional(0.0) : std::nullopt;
     const auto file = RecordingFile::recordingFileWithURL(url);
@@ -102,10 +102,10 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate) {
     Error error;
     if (!isClosed && file->needsRepair() && !file->repairFileAndReturnError(&error) && error) {
         MemoWork::memosLogger()->errorWithError(error);
-        if (error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
-            UserAlert::ofFailure(localizedText(u"RecordingNotCompleted"_s), error).present();
-        if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
+        if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile)) {
+            fail(reason, error);
             return {};
+        }
     }
     error = {};
     const QVariant duration =
@@ -188,13 +188,14 @@ void saveKeptBookmarks(const Recording::Pointer &recording) {
     });
 }
 
-bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, double *end = nullptr) {
+bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, double *end = nullptr,
+    Error *reason = nullptr) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
         recording->followRename();
     // Until the memo names it again, a repaired file would seem to be a new memo.
     const ReservedFileName segment = take.isOwnFile ? nullptr : reserveFileName(take.fileName);
-    const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate());
+    const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate(), reason);
     if (!duration)
         return false;
     if (!take.isOwnFile && *duration > 0)
@@ -305,12 +306,16 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
             for (const auto &recording : list->arrayCopy())
                 takes += unnotedTakes(recording, notedFiles);
         }
+        Error lackOfRoom;
         for (const RecordingTake &take : std::as_const(takes)) {
             SafetyCopies::addLeft(take.safetyCopy);
             if (const auto recording = list->recordingForUid(take.recordingUid)) {
                 // Takes without a file were only expected.
                 const bool wasBegun = KT_fileExistsAtURL(fileOf(*recording, take));
-                const bool isFinished = finishNow(recording, take);
+                Error reason;
+                const bool isFinished = finishNow(recording, take, nullptr, &reason);
+                if (reason.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
+                    lackOfRoom = reason;
                 count += wasBegun && recording->duration() > 0;
                 if (isFinished)
                     recording->queueFileInfoDataRecalculation();
@@ -320,6 +325,8 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 forget(take);
             }
         }
+        if (lackOfRoom)
+            UserAlert::ofFailure(localizedText(u"RecordingNotCompleted"_s), lackOfRoom).present();
         QSet<QString> unfinished;
         for (const RecordingTake &take : leftTakes())
             unfinished.insert(take.recordingUid);
