@@ -78,9 +78,11 @@ bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
 
 bool KTNSFileManagerWebDAV::isFreeFor(
     const Lock &lock, const Url &url, Error *error, const Progress &progress) {
-    // Whoever makes a file for the lock says so, unless something was there.
-    if (lock.hasMadeFile || carefulFolders().contains(url.deletingLastPathComponent()) ||
-        isFree(url, error, progress))
+    // Whoever makes a file for the lock says so, unless something was there. With any other lock, what is
+    // there after a broken upload counts as our own: that must be so.
+    const bool isServerCareful =
+        lock.token.isNull() && carefulFolders().contains(url.deletingLastPathComponent());
+    if (lock.hasMadeFile || isServerCareful || isFree(url, error, progress))
         return true;
     const bool isListed =
         !lock.token.isNull() && error->is(CocoaErrorDomain, CocoaError::FileWriteFileExists);

@@ -98,8 +98,10 @@ private:
             else if (method == "PUT" && answer.startsWith('2'))
                 m_files.insert(path);
             else if (method == "PROPFIND" && isThere && !m_answers.contains(method))
-                answer = "207 Multi-Status\n<multistatus xmlns='DAV:'><response><href>/a</href></response>"
-                         "</multistatus>";
+                answer =
+                    "207 Multi-Status\n<multistatus xmlns='DAV:'><response><href>/a</href><propstat><prop>"
+                    "<getcontentlength>4</getcontentlength></prop><status>HTTP/1.1 200 OK</status>"
+                    "</propstat></response></multistatus>";
             m_requests.append(head + body);
             const QByteArray status = answer.split('\n').first(), text = answer.mid(status.size());
             client.write("HTTP/1.1 " + status + "\r\nContent-Length: " + QByteArray::number(text.size()) +
@@ -238,6 +240,18 @@ TEST(KTNSFileManagerWebDAVTest, LocksNothingForSmallFilesWhereNothingIsReplacedU
         EXPECT_FALSE(exactManager()->createFileAtURL(server.url("/second"), MappedFile("x"), {}, &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
     }
+}
+
+/// After a broken upload, whatever has the name would be removed.
+TEST(KTNSFileManagerWebDAVTest, SendsNoLargeFileToAnothersPlace) {
+    PeculiarServer server({{"LOCK", "200 OK" + lockAnswer}, {"PUT", "201 Created"}}, true);
+    const Url url = server.url("/folder/a");
+    EXPECT_TRUE(exactManager()->createFileAtURL(url, MappedFile("memo")));
+    EXPECT_EQ(server.requests("PUT").size(), 2);
+    Error error;
+    EXPECT_FALSE(exactManager()->createFileAtURL(url, MappedFile(QByteArray(300 << 10, 'x')), {}, &error));
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
+    EXPECT_TRUE(server.requests("PUT").isEmpty());
 }
 
 TEST(KTNSFileManagerWebDAVTest, SetsWhatXmlCanName) {
