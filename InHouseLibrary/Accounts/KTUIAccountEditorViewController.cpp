@@ -526,8 +526,10 @@ void Editor::updateModelWithUI() {
         m_account->setCredential(KTACAccountCredential{.password = m_password->string()});
     else if (isOtherType)
         m_account->setCredential(std::nullopt);
-    // What else is among them was learnt from the server.
-    QVariantMap options = isOtherServer ? QVariantMap() : *m_options->defaults();
+    // What else is among them was learnt from the server, or agreed to for it.
+    if (isOtherServer)
+        *m_options->defaults() = settableValues();
+    QVariantMap options = *m_options->defaults();
     options.insert(settableValues());
     m_account->setOptions(options);
 }

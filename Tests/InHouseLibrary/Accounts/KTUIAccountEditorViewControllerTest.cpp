@@ -197,7 +197,8 @@ TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {
 
     // What was learnt from one server says nothing of another.
     enter("Address", "new");
-    EXPECT_TRUE(editor->account()->options().isEmpty());
+    for (const int check : {1, 2})
+        EXPECT_TRUE(editor->account()->options().isEmpty()) << check;
     EXPECT_FALSE(editor->account()->useSecureConnection());
     cancel();
     EXPECT_FALSE(results.last());
