@@ -270,6 +270,11 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
         }));
     }
 
+    void writeAtEnd() {
+        writeFile();
+        writeLastSecrets();
+    }
+
     /// Asks the user nothing, and gives up on a store that doesn't answer.
     void writeLastSecrets() {
         if (secretsToWrite(true).empty())
@@ -411,7 +416,7 @@ QString Defaults::standardPath() {
 Defaults &Defaults::standard() {
     static Defaults defaults(standardPath());
     // What still runs at the program's end keeps it from being destroyed.
-    [[maybe_unused]] static const int isRegistered = std::at_quick_exit([] { standard().synchronize(); });
+    [[maybe_unused]] static const int isRegistered = std::at_quick_exit([] { standard().d->writeAtEnd(); });
     return defaults;
 }
 
@@ -423,8 +428,7 @@ Defaults::Defaults(const QString &path)
 }
 
 Defaults::~Defaults() {
-    d->writeFile();
-    d->writeLastSecrets();
+    d->writeAtEnd();
 }
 
 bool Defaults::isKnown(const QString &key) const {
