@@ -193,9 +193,10 @@ QVariantMap KTNSFileManagerFTP::factsOf(const Url &url, Error *error, const Prog
     return FtpListing::attributesOfFacts(line.left(line.indexOf(' ')));
 }
 
-QVariantMap KTNSFileManagerFTP::sizeAndDateOf(const Url &url, const Progress &progress) {
+QVariantMap KTNSFileManagerFTP::sizeAndDateOf(const Url &url, Error *error, const Progress &progress) {
     const QByteArray path = pathOf(url), size = "SIZE " + path, date = "MDTM " + path;
     const FtpAnswer answer = run({.url = url, .commands = {"TYPE I", size, date}}, progress);
+    *error = answer.error;
     if (answer.error)
         return {};
     // The same facts in other words.
@@ -221,12 +222,14 @@ QVariantMap KTNSFileManagerFTP::doAttributesOfItem(const Url &url, Error *error,
     }
     // No server tells these of a folder.
     if (plainServers().contains(url) && !url.hasFolderPath())
-        attributes = sizeAndDateOf(item, progress);
+        attributes = sizeAndDateOf(item, &reason, progress);
     if (attributes.isEmpty() && !reason.isCancelled()) {
         Error unlisted;
         attributes = attributesInFolder(withoutEndSlash(url), &unlisted, progress);
-        // Asked for the item itself, the server has told nothing either.
-        if (unlisted.is(FtpErrorDomain, codeOfOmission))
+        // Asked for the item itself, the server has said that it has none. If it couldn't be asked, there may
+        // be one.
+        const bool isRefused = !reason || reason.domain() == FtpErrorDomain;
+        if (isRefused && unlisted.is(FtpErrorDomain, codeOfOmission))
             unlisted = Error::cocoa(CocoaError::FileReadNoSuchFile, url.path()).withUnderlying(unlisted);
         if (attributes.isEmpty())
             fail(error, unlisted);

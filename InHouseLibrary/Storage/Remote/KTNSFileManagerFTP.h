@@ -55,7 +55,7 @@ private:
     FtpAnswer run(FtpRequest request, const Progress &progress) const;
     Error runCommands(const Url &url, const QByteArrayList &commands, const Progress &progress) const;
     QVariantMap factsOf(const Url &wireUrl, Error *error, const Progress &progress);
-    QVariantMap sizeAndDateOf(const Url &wireUrl, const Progress &progress);
+    QVariantMap sizeAndDateOf(const Url &wireUrl, Error *error, const Progress &progress);
     std::optional<AttributesList> itemsByCommand(
         const QByteArray &command, const Url &url, Error *error, const Progress &progress) const;
     bool leadsToFolder(const Url &link, const Progress &progress);
