@@ -43,9 +43,9 @@ void MemoSharing::update() {
         begin();
     const bool asksForPassword = UserDefaults::isWebDAVServerRequiresAuthentication();
     for (const auto &server : {m_server, m_secureServer}) {
-        server->setEnabled(shares);
         server->authenticationManager()->setUsesDigestAuthentication(asksForPassword);
         server->authenticationManager()->setSingleUser(UserDefaults::webDAVUserName());
+        server->setEnabled(shares);
     }
     // Only those who share have to unlock their secrets.
     if (shares && asksForPassword)

@@ -10,6 +10,7 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/Values.h"
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/AudioSourceSelector.h"
 #include "Sonvera/Settings/CloudSetting.h"
@@ -107,10 +108,16 @@ void correctPort(const Call &call) {
     port = std::clamp(port.toLongLong(), lowestPort, highestPort);
 }
 
-// At once, so that the address appears.
+// At once, so that the address appears. What protects the memos comes first.
 void shareMemos(const Call &call) {
-    UserDefaults::setWebDAVServerEnabled(
-        call.values->value(UserDefaults::isWebDAVServerEnabled.key()).toBool());
+    for (const SettingKey &setting : {SettingKey(UserDefaults::isWebDAVServerRequiresAuthentication),
+             SettingKey(UserDefaults::webDAVUserName), SettingKey(UserDefaults::webDAVPassword),
+             SettingKey(UserDefaults::isWebDAVServerEnabled)}) {
+        const auto changed = call.values->constFind(setting.key());
+        if (changed != call.values->constEnd())
+            UserDefaults::standardUserDefaults().set(
+                setting.key(), isNullValue(*changed) ? QVariant() : *changed);
+    }
 }
 
 void showMemoAddress(const Call &call) {

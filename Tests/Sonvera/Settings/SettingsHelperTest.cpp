@@ -135,6 +135,20 @@ TEST_F(SettingsHelperTest, ResetsAllButWhereTheMemosAre) {
     UserDefaults::setUseiCloud(false);
 }
 
+TEST_F(SettingsHelperTest, SharesMemosNoMoreOpenlyThanTheSettingsShow) {
+    UserDefaults::setWebDAVServerRequiresAuthentication(false);
+    const auto pending = std::make_shared<QVariantMap>(QVariantMap{{u"HTTPAuthReq"_s, true}});
+    helper->callMethod(u"shareMemos"_s, {nullptr, pending});
+    EXPECT_TRUE(UserDefaults::isWebDAVServerRequiresAuthentication());
+    EXPECT_FALSE(UserDefaults::isWebDAVServerEnabled());
+    UserDefaults::setWebDAVServerRequiresAuthentication(false);
+    pending->insert(u"HTTPServerEnabled"_s, true);
+    helper->callMethod(u"shareMemos"_s, {nullptr, pending});
+    EXPECT_TRUE(UserDefaults::isWebDAVServerRequiresAuthentication());
+    EXPECT_TRUE(UserDefaults::isWebDAVServerEnabled());
+    UserDefaults::setWebDAVServerEnabled(false);
+}
+
 TEST_F(SettingsHelperTest, KeepsPortsWhereAProgramMayListen) {
     for (const auto &[given, port] : {std::pair(80, 1024), {8080, 8080}, {70000, 65535}}) {
         const auto values = std::make_shared<QVariantMap>(QVariantMap{{u"HTTPPort"_s, qint64(given)}});
