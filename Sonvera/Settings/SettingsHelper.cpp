@@ -87,13 +87,24 @@ void emptyTrash(const Call &call) {
 
 void resetSettings(const Call &call) {
     // Where the memos are is no matter of taste.
-    const QStringList changedKeys = KTUISettingsViewController::setSettingsUsingFileName(
+    QStringList changedKeys = KTUISettingsViewController::setSettingsUsingFileName(
         KTUISettingsViewController::defaultSettingsFileName(), true, {UserDefaults::isUseiCloud.key()});
-    // What was changed before goes with the rest, but for the lock.
+    // What one chooses among what there is has no default.
+    Defaults &store = UserDefaults::standardUserDefaults();
+    for (const QString &key : {UserDefaults::defaultInputAudioSource.key(),
+             UserDefaults::transcriptionDefaultServiceIdentifier.key(),
+             UserDefaults::defaultSendServerDescription.key()}) {
+        const QVariant before = store.value(key);
+        store.remove(key);
+        if (store.value(key) != before)
+            changedKeys << key;
+    }
+    // What was changed before goes with the rest, but for the lock and the password.
     if (call.values)
         call.values->removeIf([](const auto &value) {
             return !value.key().startsWith(KTUILockViewControllerCodeKey) &&
-                   !value.key().startsWith(KTNSLockCodesManagerCodeValidity);
+                   !value.key().startsWith(KTNSLockCodesManagerCodeValidity) &&
+                   value.key() != UserDefaults::webDAVPassword.key();
         });
     reloadTableOf(call);
     NotificationCenter::defaultCenter().post(

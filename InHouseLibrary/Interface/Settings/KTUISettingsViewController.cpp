@@ -81,13 +81,16 @@ QStringList KTUISettingsViewController::setSettingsUsingFileName(
         defaultSettingsFromDescription(settingsDescriptionFromFile(name), defaultValueFromHelper);
     QStringList changedKeys;
     for (auto pair = values.cbegin(); pair != values.cend(); ++pair) {
-        const QVariant stored = store.value(pair.key());
-        const bool isSame =
-            stored.isValid() && (!replaceExistingSettings || valuesEqual(stored, pair.value()));
-        if (isSame || exceptKeys.contains(pair.key()))
+        if (exceptKeys.contains(pair.key()))
             continue;
-        store.set(pair.key(), pair.value());
-        changedKeys.append(pair.key());
+        const QVariant before = store.value(pair.key());
+        // What an organisation has set shows again.
+        if (replaceExistingSettings)
+            store.remove(pair.key());
+        if (!store.contains(pair.key()))
+            store.set(pair.key(), pair.value());
+        if (!before.isValid() || !valuesEqual(before, store.value(pair.key())))
+            changedKeys.append(pair.key());
     }
     return changedKeys;
 }

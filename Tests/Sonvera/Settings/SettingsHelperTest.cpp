@@ -121,6 +121,9 @@ TEST_F(SettingsHelperTest, KnowsEverythingThatTheSettingsName) {
 TEST_F(SettingsHelperTest, ResetsAllButWhereTheMemosAre) {
     UserDefaults::setAlwaysDeleteMemo(true);
     UserDefaults::setUseiCloud(true);
+    UserDefaults::setDefaultInputAudioSource("microphone");
+    UserDefaults::setDefaultSendServerDescription(u"server"_s);
+    UserDefaults::setWebDAVPassword(u"secret"_s);
     QStringList keys;
     const Observation observation = NotificationCenter::defaultCenter().addObserver(
         kKTSettingsChangedNotification, [&](const Notification &notice) {
@@ -128,8 +131,11 @@ TEST_F(SettingsHelperTest, ResetsAllButWhereTheMemosAre) {
         });
     const auto pending = std::make_shared<QVariantMap>(QVariantMap{{u"DefaultStereo"_s, true}});
     helper->callMethod(u"resetSettings:"_s, {nullptr, pending});
-    EXPECT_THAT(keys, ElementsAre(u"AlwaysDelete"_s));
+    EXPECT_THAT(keys, UnorderedElementsAre(u"AlwaysDelete"_s, u"InputAudioSource"_s, u"DefaultSendServer"_s));
     EXPECT_FALSE(UserDefaults::isAlwaysDeleteMemo());
+    EXPECT_TRUE(UserDefaults::defaultInputAudioSource().isEmpty());
+    EXPECT_TRUE(UserDefaults::defaultSendServerDescription().isEmpty());
+    EXPECT_EQ(UserDefaults::webDAVPassword(), u"secret"_s);
     EXPECT_TRUE(UserDefaults::isUseiCloud());
     EXPECT_TRUE(pending->isEmpty());
     UserDefaults::setUseiCloud(false);
