@@ -74,6 +74,8 @@ void RecordingAudioManager::init() {
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
             const auto self = weak.lock();
+            if (self && !self->isTaking())
+                AudioSessionManager::sharedAudioSessionManager()->useArrivedInputSource();
             if (!self || !self->isRunning() ||
                 !notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
                 return;

@@ -100,6 +100,8 @@ bool RecordingAudioManager::startRecording() {
             localizedText(u"CantRecordAlertViewTitle"_s));
         return false;
     }
+    // It may have come during the last take.
+    session->useArrivedInputSource();
     session->audioWillStart(this, AudioCategory::Record);
     Error error;
     if (prepareTake(&error) && record(&error)) {

@@ -232,6 +232,8 @@ void AudioSessionManager::sessionRouteChangeNotification(RouteChangeReason reaso
     logSourcesIfNeeded();
     if (!std::exchange(m_isInputChosen, true))
         updateInputSource();
+    else if (isInputMissing())
+        m_lacksInput = true;
     updateRouteDescriptionIfNeeded();
     if (reason != RouteChangeReason::CategoryChange && reason != RouteChangeReason::Override &&
         reason != RouteChangeReason::ConfigurationChange) {

@@ -7,6 +7,8 @@
 #include <QHash>
 #include <QSet>
 
+#include <atomic>
+
 class ViewController;
 
 // Posted with the manager as their object. The first two come on the thread on which the session was
@@ -73,8 +75,10 @@ public:
     bool setInputAudioSource(const AudioSessionAudioSource &source, Error *error = nullptr);
     /// Among those of the output in use.
     bool setOutputAudioSource(const AudioSessionAudioSource &source, Error *error = nullptr);
-    /// Takes the input that the settings name, if any.
+    /// Takes the input that the settings name, else the system's.
     void updateInputSource();
+    /// Takes it if it was missing and has come. For when nobody records.
+    void useArrivedInputSource();
 
     // The gain, from 0 to 1, is one for all inputs; an input gets it once it was set while that was in use.
     bool inputGainAvailable() const { return m_session->isInputGainSettable(); }
@@ -123,6 +127,8 @@ private:
     void setInterrupted(bool interrupted);
     void tellInterruption(bool begins);
     void logSourcesIfNeeded();
+    /// Whether the settings name one that isn't plugged in.
+    bool isInputMissing() const;
 
     void sessionInterruptionNotification(const QVariantMap &userInfo);
     void sessionRouteChangeNotification(RouteChangeReason reason);
@@ -141,6 +147,8 @@ private:
     bool m_isConfigured = false;
     /// As the user has set it.
     bool m_isInputChosen = false;
+    /// Whether the one that the settings name has been missing since it was last chosen.
+    std::atomic<bool> m_lacksInput = false;
     /// Whether the next start activates the session, whoever else uses it.
     bool m_needsStart = false;
     bool m_alwaysOutputToSpeaker = false;

@@ -160,18 +160,40 @@ bool AudioSessionManager::setOutputAudioSource(const AudioSessionAudioSource &so
     return isSet || (failure && fail(error, failure));
 }
 
-void AudioSessionManager::updateInputSource() {
+namespace {
+/// Null for the system's.
+AudioSessionAudioSource::Pointer inputOfSettings() {
     const QByteArray stored = UserDefaults::defaultInputAudioSource();
-    if (stored.isEmpty())
-        return;
-    const auto source =
-        objectOf<AudioSessionAudioSource>(KeyedArchive::unarchive(stored, {u"AudioSessionAudioSource"_s}));
+    return stored.isEmpty() ? nullptr
+                            : objectOf<AudioSessionAudioSource>(
+                                  KeyedArchive::unarchive(stored, {u"AudioSessionAudioSource"_s}));
+}
+} // namespace
+
+bool AudioSessionManager::isInputMissing() const {
+    const auto source = inputOfSettings();
+    return source && std::ranges::none_of(allAvailableInputs(),
+                         [&](const auto &one) { return one->portID() == source->portID(); });
+}
+
+void AudioSessionManager::updateInputSource() {
+    const auto source = inputOfSettings();
+    m_lacksInput = isInputMissing();
+    if (!source && !m_session->preferredInput().isEmpty()) {
+        m_session->setPreferredInput({});
+        updateRouteDescriptionIfNeeded();
+    }
     const auto current = inputAudioSource();
     if (!source || (current && source->isEqual(*current)))
         return;
     audioWillStart(source.get(), AudioCategory::PlayAndRecord);
     setInputAudioSource(*source);
     audioDidStop(source.get());
+}
+
+void AudioSessionManager::useArrivedInputSource() {
+    if (m_lacksInput && !isInputMissing())
+        updateInputSource();
 }
 
 void AudioSessionManager::setInputGain(float gain) {

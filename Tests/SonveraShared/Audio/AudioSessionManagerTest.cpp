@@ -286,6 +286,32 @@ TEST_F(AudioSessionManagerTest, TakesTheInputOfTheSettings) {
     EXPECT_TRUE(error);
 }
 
+TEST_F(AudioSessionManagerTest, TakesTheInputOfTheSettingsWhenItComes) {
+    registerAudioSourceClass();
+    const auto plug = [&](const QString &uid) {
+        devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = uid, .name = uid});
+        takeTold();
+    };
+    UserDefaults::setDefaultInputAudioSource(
+        KeyedArchive::archive(variantOf(make<AudioSessionAudioSource>(u"Desk"_s, u"desk"_s))));
+    manager->updateInputSource();
+    plug(u"desk"_s);
+    plug(u"camera"_s);
+    EXPECT_EQ(session->preferredInput(), QString());
+    manager->useArrivedInputSource();
+    EXPECT_EQ(session->preferredInput(), u"desk"_s);
+
+    // Another one that comes changes nothing about what was chosen since.
+    EXPECT_TRUE(session->setPreferredInput(u"mic"_s));
+    plug(u"phone"_s);
+    manager->useArrivedInputSource();
+    EXPECT_EQ(session->preferredInput(), u"mic"_s);
+
+    UserDefaults::setDefaultInputAudioSource({});
+    manager->updateInputSource();
+    EXPECT_EQ(session->preferredInput(), QString());
+}
+
 TEST_F(AudioSessionManagerTest, GivesTheGainToInputsThatHadIt) {
     manager->audioWillStart(&clients[0], record);
     manager->setInputGain(0.8f);
