@@ -21,6 +21,17 @@ Known &known() {
     static auto &known = *new Known;
     return known;
 }
+
+/// Whether it's what remains of a download that nobody has gone on with for a month.
+bool isAbandoned(const QString &folder, const QString &file) {
+    constexpr int days = 30;
+    for (const QString &ending : {u".bin.part"_s, u".bin.whole"_s, u".bin.unpacked"_s}) {
+        if (file.startsWith(u"ggml-") && file.endsWith(ending))
+            return !WhisperModels::runningDownload(file.sliced(5).chopped(ending.size())) &&
+                   QFileInfo(folder + u'/' + file).lastModified().daysTo(QDateTime::currentDateTime()) > days;
+    }
+    return false;
+}
 } // namespace
 
 QString WhisperModels::folder() {
@@ -52,6 +63,8 @@ void WhisperModels::update() {
     const QString folder = WhisperModels::folder();
     QMap<QString, QString> paths;
     for (const QString &file : FileManager::defaultManager().contentsOfFolder(folder)) {
+        if (isAbandoned(folder, file))
+            FileManager::defaultManager().removeItem(folder + u'/' + file);
         QString name = file;
         if (file.startsWith(u'.') || !name.endsWith(u".bin"))
             continue;

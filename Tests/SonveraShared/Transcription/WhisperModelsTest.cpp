@@ -9,6 +9,8 @@
 #include "Tests/Support/ScriptedServer.h"
 
 #include <QCryptographicHash>
+#include <QDateTime>
+#include <QDir>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -107,6 +109,23 @@ TEST_F(WhisperModelsTest, GoesOnInALaterDownload) {
     EXPECT_FALSE(fetch(serving(model, [&](int, Answer &answer) { sent += answer.body.size(); })));
     EXPECT_TRUE(fetched() == model);
     EXPECT_LE(sent, model.size() - (4 << 20));
+}
+
+TEST_F(WhisperModelsTest, KeepsWhatCameForAMonth) {
+    const struct {
+        QString name;
+        int days;
+    } files[] = {{"ggml-old.bin.part", 40}, {"ggml-new.bin.part", 20}, {"ggml-whole.bin", 400}};
+    for (const auto &[name, days] : files) {
+        QFile file(WhisperModels::folder() + '/' + name);
+        QDir().mkpath(WhisperModels::folder());
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        ASSERT_TRUE(
+            file.setFileTime(QDateTime::currentDateTime().addDays(-days), QFile::FileModificationTime));
+    }
+    WhisperModels::update();
+    EXPECT_THAT(FileManager::defaultManager().contentsOfFolder(WhisperModels::folder()),
+        testing::UnorderedElementsAre("ggml-new.bin.part", "ggml-whole.bin"));
 }
 
 TEST_F(WhisperModelsTest, TakesWholeFilesAndArchives) {
