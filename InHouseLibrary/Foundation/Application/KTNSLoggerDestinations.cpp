@@ -9,8 +9,14 @@
 #include <QSysInfo>
 
 #include <cerrno>
+#include <cstdio>
 #include <fcntl.h>
 #include <unistd.h>
+
+namespace {
+/// A file that grows beyond that makes way for a new one, and takes the place of the one before it.
+constexpr off_t largestFile = 5 << 20;
+} // namespace
 
 Url KTNSLoggerDestinationFile::defaultURLForLogs() {
     return Url::fromFilePath(Containers::caches() + u'/' + Identity::bundleIdentifier + u"/Logs"_s, true);
@@ -54,6 +60,11 @@ void KTNSLoggerDestinationFile::append(const QString &message, Date date, const 
         "%@: %@%@\n", KTNSLogger::timestamp(date), KTNSLogger::descriptionForCategories(categories), message);
     std::lock_guard lock(monitor());
     write(line);
+    if (m_handle < 0 || ::lseek(m_handle, 0, SEEK_END) <= largestFile)
+        return;
+    const QByteArray name = QFile::encodeName(m_url.path());
+    if (::rename(name.constData(), (name + ".1").constData()) == 0)
+        reset();
 }
 
 void KTNSLoggerDestinationFile::reset() {

@@ -90,6 +90,23 @@ TEST(KTNSLogger, StartsItsFileAnewAfterTheFolderIsDeleted) {
     EXPECT_TRUE(lines[0].startsWith(u"Log created "));
 }
 
+TEST(KTNSLogger, KeepsOneFormerFileOfLimitedSize) {
+    const auto logger = KTNSLogger::loggerForIdentifier(u"Long"_s);
+    logger->setLoggingToFile(true);
+    logger->setLevel(6);
+    const QString megabyte(1 << 20, u'x');
+    for (int i = 0; i < 12; ++i)
+        logger->info("%d %@", i, megabyte);
+    const QStringList lines = fileLines(logger);
+    EXPECT_TRUE(lines[0].startsWith(u"Log created "));
+    EXPECT_TRUE(lines.last().contains(u" 11 x"));
+    EXPECT_EQ(lines.size(), 5);
+    const auto &files = FileManager::defaultManager();
+    const QString path = logger->defaultURLForFileLog().path();
+    EXPECT_TRUE(files.contentsOfFile(path + u".1"_s).contains(" 9 x"));
+    EXPECT_FALSE(files.fileExists(path + u".1.1"_s));
+}
+
 TEST(KTNSLogger, ManyThreadsGetOneLoggerAndLoseNoLine) {
     auto lines = make<Lines>();
     KTNSLogger::loggerForIdentifier(u"Threads"_s)->addDestination(lines);
