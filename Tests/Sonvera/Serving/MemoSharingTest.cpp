@@ -1,7 +1,9 @@
 #include "Sonvera/Serving/MemoSharing.h"
 
+#include "Platform/Interface/NavigationController.h"
 #include "Platform/Network/HttpTransfer.h"
 #include "Sonvera/Information/InfoViewController.h"
+#include "Sonvera/Settings/SettingsHelper.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/InterfaceTest.h"
@@ -59,15 +61,23 @@ protected:
 
 TEST_F(MemoSharingTest, TheAddressCanBeCopiedButNotChanged) {
     registerMemoServer();
+    registerSettingsScreens();
     UserDefaults::setWebDAVPassword(u"known"_s);
     setSharing(true);
     ASSERT_TRUE(waitFor([] { return MemoSharing::shared()->address().startsWith(u"http:"); }));
-    const auto information = make<InfoViewController>();
-    window->setRootViewController(information);
+    const auto navigation = make<NavigationController>(make<InfoViewController>());
+    window->setRootViewController(navigation);
     settle();
-    information->tableView()->setFocus(Qt::TabFocusReason);
-    for (const Qt::Key key : {Qt::Key_End, Qt::Key_Tab, Qt::Key_X})
-        QTest::keyClick(window->focusWidget(), key);
+    const auto press = [&](const QList<Qt::Key> &keys) {
+        std::dynamic_pointer_cast<KTUITableViewOrientable>(navigation->topViewController())
+            ->tableView()
+            ->setFocus(Qt::TabFocusReason);
+        for (const Qt::Key key : keys)
+            QTest::keyClick(window->focusWidget(), key);
+        settle();
+    };
+    press({Qt::Key_End, Qt::Key_Return});
+    press({Qt::Key_Home, Qt::Key_Down, Qt::Key_Tab, Qt::Key_X});
     QTest::keyClick(window->focusWidget(), Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), MemoSharing::shared()->address());
     window->setRootViewController(make<ViewController>());
