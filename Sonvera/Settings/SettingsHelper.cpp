@@ -150,6 +150,8 @@ void SettingsHelper::init() {
     };
     condition("hasCloudFolder", [] { return CloudContainer::shared() != nullptr; });
     condition("isAACEncoderAvailable", AudioFileConverter::AACEncoderAvailable);
+    // The sound servers give a microphone's sound as it is.
+    condition("canImproveSound", [] { return false; });
     condition("hasTrash", TrashViewController::hasTrash);
     condition("isUseiCloud", UserDefaults::isUseiCloud);
     condition("canReportUsage", KTAKAnalyticsHelper::canReport);
