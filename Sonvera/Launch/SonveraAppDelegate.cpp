@@ -186,7 +186,6 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_coordinator->setRecordingList(m_list);
     m_session = make<RecordingSession>(m_coordinator);
-    TranscriptionTaskCoordinator::beginUnfinishedTasks(m_list);
     loadMemos();
     KTCheckIn::shared()->applicationDidStartWithCompletion(
         whileAlive(this, &SonveraAppDelegate::serviceDidAnswer));
@@ -261,8 +260,9 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
             {{localizedText(u"Launch-TryAgain"_s), [this] { loadMemos(); }}}}
             .present();
     }
-    // Now the memos of takes are there that a crash has cut off.
+    // Now the memos are there whose takes and transcriptions were cut off.
     m_coordinator->setRecordingList(m_list);
+    TranscriptionTaskCoordinator::beginUnfinishedTasks(m_list);
     m_areMemosLoaded = true;
     m_screens->memosDidLoad();
     // The list follows with the next turn.

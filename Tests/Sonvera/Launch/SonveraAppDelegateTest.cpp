@@ -10,6 +10,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PeerServer.h"
@@ -48,6 +49,8 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     KTLibrarySettings::sharedSettings().setObject(services.firstLine(), u"ServicesURL"_s);
     FileManager::defaultManager().writeFile(
         R"({"msgs": [{"title": "News"}]})", services.folder().filePath(u"answer"_s));
+    // The program ended while it transcribed a memo that others have deleted since.
+    MissingWords::write({u"left"_s, u"gone"_s, u"en"_s, true, {}});
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(folder.path(), {u"Über 1.wav"_s});
     const auto windows = QApplication::topLevelWidgets();
@@ -64,6 +67,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_TRUE(QFile::exists(folder.filePath(u"Über 1.wav"_s)));
     ASSERT_TRUE(wait([&] { return UserDefaults::firstRunDate().has_value(); }));
     EXPECT_TRUE(wait([&] { return !QFile::exists(leftOver); }));
+    EXPECT_TRUE(wait([] { return MissingWords::all().isEmpty(); }));
 
     // What the maker tells comes after the welcome.
     auto &window = static_cast<Window &>(**found);
