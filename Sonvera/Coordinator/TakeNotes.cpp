@@ -268,11 +268,11 @@ void TakeNotes::remove(const Recording::Pointer &recording, const RecordingTake 
         // Otherwise the next start has another look.
         if (!saveRow(recording))
             return;
+        if (take.isEmpty && !take.isOwnFile)
+            FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
         forget(take);
         if (take.isOwnFile)
             saveKeptBookmarks(recording);
-        if (take.isEmpty && !take.isOwnFile)
-            FileManager::defaultManager().removeItem(fileOf(*recording, take).path());
     });
 }
 
