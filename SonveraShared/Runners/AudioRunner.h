@@ -1,5 +1,8 @@
 #pragma once
 
+// The program doesn't use the runners: its memos play and record in
+// Sonvera/Coordinator/RecordingAudioManager.
+
 #include "Platform/Audio/AudioSource.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
