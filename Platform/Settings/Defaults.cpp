@@ -2,6 +2,7 @@
 
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Files/FileWatcher.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -12,6 +13,7 @@
 #include "Platform/Kernel/Values.h"
 #include "Platform/Settings/Secrets.h"
 
+#include <QFile>
 #include <QFileInfo>
 
 #include <cmath>
@@ -29,11 +31,13 @@ constexpr double longestEndSeconds = 3;
 /// In the file, the keys whose values lie among the secrets.
 const QString secretKeysKey = u"SecretSettings"_s;
 
+QStringList managedFolders() {
+    const QString folders = qEnvironmentVariable("XDG_CONFIG_DIRS");
+    return folders.isEmpty() ? QStringList{u"/etc/xdg"_s} : folders.split(u':', Qt::SkipEmptyParts);
+}
+
 QVariantMap managedValues() {
-    QString folders = qEnvironmentVariable("XDG_CONFIG_DIRS");
-    if (folders.isEmpty())
-        folders = u"/etc/xdg"_s;
-    for (const QString &folder : folders.split(u':', Qt::SkipEmptyParts)) {
+    for (const QString &folder : managedFolders()) {
         const QVariant values = PropertyList::readFile(folder + u"/Sonvera/Managed.plist"_s);
         if (isMap(values))
             return values.toMap();
@@ -321,6 +325,18 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
             secret->second.isRead = true;
     }
 
+    void watchManagedValues() {
+        managedWatcher =
+            std::make_unique<FileWatcher>([changed = postedWhileAlive(this, &Private::readManagedValues)](
+                                              const FileEvent &) { changed(); });
+        // The application's own folder in there may come and go.
+        for (const QString &folder : managedFolders()) {
+            const QString place = QFileInfo(folder).canonicalFilePath();
+            if (!place.isEmpty())
+                managedWatcher->watch(QFile::encodeName(place), true);
+        }
+    }
+
     void readManagedValues() {
         const QVariantMap values = managedValues();
         QStringList changedKeys;
@@ -407,6 +423,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     QList<Trouble> untold;
     std::vector<std::weak_ptr<Follower>> followers;
     Observation activation;
+    std::unique_ptr<FileWatcher> managedWatcher;
 };
 
 QString Defaults::standardPath() {
@@ -425,6 +442,7 @@ Defaults::Defaults(const QString &path)
     d->managed = managedValues();
     d->activation = NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::didBecomeActive, whileAlive(d.get(), &Private::readManagedValues));
+    d->watchManagedValues();
 }
 
 Defaults::~Defaults() {

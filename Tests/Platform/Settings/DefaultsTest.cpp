@@ -76,6 +76,14 @@ TEST_F(DefaultsTest, StoredValuesComeFirstThenManagedThenRegisteredOnes) {
     EXPECT_EQ(notices, 2);
     defaults.remove(key);
     EXPECT_EQ(defaults.integer(key), 2);
+    // Counts at once, too.
+    PropertyList::writeFile(QVariantMap{{key, 4}}, managed, PropertyList::Format::Xml);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return defaults.integer(key) == 4; }, 60));
+    EXPECT_TRUE(QDir(folder.filePath(u"xdg/Sonvera"_s)).removeRecursively());
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return defaults.integer(key) == 1; }, 60));
+    QDir(folder.path()).mkpath(u"xdg/Sonvera"_s);
+    PropertyList::writeFile(QVariantMap{{key, 5}}, managed, PropertyList::Format::Xml);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return defaults.integer(key) == 5; }, 60));
     qunsetenv("XDG_CONFIG_DIRS");
 }
 
