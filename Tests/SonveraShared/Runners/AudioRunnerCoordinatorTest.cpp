@@ -6,6 +6,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Audio/AudioDeviceSelectorCoordinator.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Runners/AudioPlayerCoordinator.h"
 #include "SonveraShared/Runners/AudioRecorderCoordinator.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -137,6 +138,19 @@ TEST_F(AudioRunnerCoordinatorTest, RecordsAtOnceAndNamesTheFileAtTheEnd) {
     EXPECT_EQ(metadata.bookmarkList->count(), 1);
     EXPECT_EQ(screen->runner, nullptr);
     EXPECT_FALSE(AudioSession::shared()->isActive());
+}
+
+TEST_F(AudioRunnerCoordinatorTest, OpensAFormatWithoutRoomForBookmarksWithItsTitle) {
+    const QString name = u"walk.mp3"_s;
+    saveSound(folder.filePath(name), tone({44100, 1}, 1, 440));
+    ASSERT_TRUE(
+        RecordingFile::recordingFileWithURL(url(name))->writeMetadata({u"A walk"_s, {}, {}, nullptr}));
+    const auto coordinator = make<AudioPlayerCoordinator>(root, url(name), finished());
+    coordinator->startCoordinator();
+    ASSERT_TRUE(wait([&] { return coordinator->audioRunner() != nullptr; }));
+    settle();
+    EXPECT_EQ(screen->metadata.title, u"A walk"_s);
+    EXPECT_EQ(screen->errors, QStringList());
 }
 
 TEST_F(AudioRunnerCoordinatorTest, RecordsThoughTheStartSoundCantPlay) {
