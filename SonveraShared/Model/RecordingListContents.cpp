@@ -46,6 +46,9 @@ void RecordingList::ensureCorrectApplicationIconBadgeNumbers() {
 void RecordingList::deleteAllBookmarksForAllRecordings() {
     for (const auto &recording : m_index.recordings())
         recording->deleteAllBookmarks();
+    // Memos that aren't known now keep theirs.
+    if (knowsItsRecordings())
+        FileManager::defaultManager().removeItem(Bookmark::absoluteImagesFilePath());
 }
 
 std::optional<QSet<QString>> RecordingList::usedPictureFileNames() const {

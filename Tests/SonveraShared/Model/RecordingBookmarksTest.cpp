@@ -150,6 +150,25 @@ TEST_F(RecordingBookmarksTest, AFormatWithoutRoomForThemHasAStore) {
     EXPECT_FALSE(QFile::exists(file));
 }
 
+TEST_F(RecordingBookmarksTest, AllGoWithTheirPictures) {
+    saveSound(MemoFolders::absoluteFilePathFor(u"all.mp3"_s), tone({44100, 1}, 1, 440));
+    const auto pictured = this->memo(u"all.m4a"_s), other = list->addRecordingFromLocalFileName(u"all.mp3"_s);
+    const QDir pictures(Bookmark::absoluteImagesFilePath());
+    // Another one finds its folder again.
+    for (int round = 0; round < 2; ++round) {
+        other->setBookmarks(BookmarkList::listWithBookmarks(
+            {bookmark(0.5, u"m"_s)->bookmarkByChangingImage(QImage(4, 3, QImage::Format_RGB32))}));
+        other->commit();
+        settle();
+        EXPECT_EQ(pictures.entryList(QDir::Files).size(), 1);
+        list->deleteAllBookmarksForAllRecordings();
+        settle();
+        EXPECT_FALSE(pictures.exists());
+        EXPECT_TRUE(pictured->bookmarks()->isEmpty());
+        EXPECT_TRUE(other->bookmarks()->isEmpty());
+    }
+}
+
 TEST_F(RecordingBookmarksTest, TheyFollowTheirFileAsSoonAsTheStoreCan) {
     // As on a full disk, SQLite takes back all that belongs together.
     const auto refuse = [](bool isFull) {
