@@ -17,6 +17,7 @@
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Sending/SendScreen.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 
 #include <QApplication>
 
@@ -113,6 +114,15 @@ void DetailViewController::setRecording(const Recording::Pointer &recording, Mod
     if (m_coordinator->recording() != recording || m_coordinator->mode() != mode ||
         (recording && m_coordinator->isPreviewing()))
         m_coordinator->setRecording(recording, mode);
+}
+
+std::optional<UserActivity> DetailViewController::userActivity() const {
+    if (!m_recording)
+        return {};
+    UserActivity activity =
+        UserActivityManager::activityWithPartialType(UserActivityManagerPartialTypeOpenUID);
+    UserActivityManager::updateUserActivity(activity, *m_recording, m_coordinator->position(), isEditing());
+    return activity;
 }
 
 // Following the coordinator

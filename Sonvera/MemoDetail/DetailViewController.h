@@ -4,6 +4,7 @@
 #include "Sonvera/Recording/RecordingSession.h"
 
 class MemoDetailsViewController;
+struct UserActivity;
 
 /// One memo: its details, or, while it's open for recording, the recording itself. Main thread only.
 ///
@@ -21,6 +22,9 @@ public:
     /// Loads the memo, to be played where it was left, or to be recorded into from its end on. The one that
     /// is shown stays as it is, but for the mode.
     void setRecording(const Recording::Pointer &recording, Mode mode = RecordingAudioManager::PlayingMode);
+    /// That this memo is open, and where: to be offered again by whoever keeps what the user does. None
+    /// without a memo.
+    std::optional<UserActivity> userActivity() const;
     /// Begins a take in the way the user has set, which may ask or wait first; pauses one that was begun, or
     /// no longer waits for it.
     void toggleRecording();

@@ -14,6 +14,7 @@
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Recording/TakeStarter.h"
+#include "SonveraShared/Model/UserActivityManager.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QLabel>
@@ -381,6 +382,10 @@ TEST_F(DetailViewControllerTest, GoesOnPlayingWhereItWasLeft) {
         detail->setRecording(memo);
         ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
         coordinator->setPosition(left);
+        const auto activity = detail->userActivity();
+        ASSERT_TRUE(activity);
+        EXPECT_EQ(UserActivityManager::uidOfOpenUIDActivity(*activity), memo->uid());
+        EXPECT_EQ(activity->userInfo.value(UserActivityManagerActivityPosition), left);
         ASSERT_TRUE(coordinator->start());
         settle(0.1);
         detail->setRecording(other);
