@@ -117,6 +117,10 @@ QString MemoSharing::address() const {
     return m_server ? m_server->connectionDescriptionString() : QString();
 }
 
+quint16 MemoSharing::port() const {
+    return m_server && m_server->state() == KTNSHTTPServer::Running ? m_server->port() : 0;
+}
+
 std::shared_ptr<void> MemoSharing::watchAddress(std::function<void()> changed) {
     const auto place = m_watchers.insert(m_watchers.end(), std::move(changed));
     update();

@@ -17,6 +17,8 @@ public:
 
     /// Where the memos are, or why they can't be reached: for the user.
     QString address() const;
+    /// Where the memos are served now, which needn't be the port of the settings. 0 while they aren't.
+    quint16 port() const;
     /// As long as the answer lives, somebody sees the address. Then there is one, and nobody gets in before
     /// the user shares the memos. The call comes whenever it may have changed.
     [[nodiscard]] std::shared_ptr<void> watchAddress(std::function<void()> changed);

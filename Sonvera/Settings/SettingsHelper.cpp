@@ -163,6 +163,13 @@ void SettingsHelper::init() {
         const QVariant changed = call.values->value(UserDefaults::defaultRecordingTitle.key());
         return changed.isValid() ? titleFromFormat(changed.toString()) : defaultTitle();
     });
+    addMethod(u"usedPort"_s, [](const Call &call) {
+        const QVariant changed = call.values->value(UserDefaults::webDAVServerPreferedHTTPPort.key());
+        const quint16 used = MemoSharing::shared()->port();
+        return changed.isValid() ? changed
+               : used > 0        ? QVariant(int(used))
+                                 : QVariant(UserDefaults::webDAVServerPreferedHTTPPort());
+    });
     addAction(u"correctPort"_s, correctPort);
     addAction(u"shareMemos"_s, shareMemos);
     addAction(u"showMemoAddress"_s, showMemoAddress);

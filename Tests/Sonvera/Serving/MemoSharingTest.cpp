@@ -1,6 +1,8 @@
 #include "Sonvera/Serving/MemoSharing.h"
 
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/TableView.h"
 #include "Platform/Network/HttpTransfer.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
@@ -68,15 +70,20 @@ TEST_F(MemoSharingTest, TheAddressCanBeCopiedButNotChanged) {
     const auto navigation = make<NavigationController>(make<InfoViewController>());
     window->setRootViewController(navigation);
     settle();
+    const auto table = [&] {
+        return std::dynamic_pointer_cast<KTUITableViewOrientable>(navigation->topViewController())
+            ->tableView();
+    };
     const auto press = [&](const QList<Qt::Key> &keys) {
-        std::dynamic_pointer_cast<KTUITableViewOrientable>(navigation->topViewController())
-            ->tableView()
-            ->setFocus(Qt::TabFocusReason);
+        table()->setFocus(Qt::TabFocusReason);
         for (const Qt::Key key : keys)
             QTest::keyClick(window->focusWidget(), key);
         settle();
     };
     press({Qt::Key_End, Qt::Key_Return});
+    const auto *port = dynamic_cast<KTUIDetailTableViewCell *>(table()->cellForRow({0, 2}));
+    ASSERT_TRUE(port);
+    EXPECT_EQ(port->string(), QString::number(server->port())) << "not the one that was wished for";
     press({Qt::Key_Home, Qt::Key_Down, Qt::Key_Tab, Qt::Key_X});
     QTest::keyClick(window->focusWidget(), Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), MemoSharing::shared()->address());
@@ -100,6 +107,14 @@ TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
     setSharing(true);
     EXPECT_TRUE(sharing->address().startsWith(u"http://127.0.0.1"));
     EXPECT_EQ(status(), 401);
+    // The settings show the port that was free, until the user types one.
+    const auto values = std::make_shared<QVariantMap>();
+    const auto shownPort = [&] {
+        return make<SettingsHelper>()->callMethod(u"usedPort"_s, {nullptr, values}).toInt();
+    };
+    EXPECT_EQ(shownPort(), server->port());
+    values->insert(UserDefaults::webDAVServerPreferedHTTPPort.key(), 8081);
+    EXPECT_EQ(shownPort(), 8081);
     ASSERT_TRUE(waitFor([&] { return status("sonvera:known@") == 200; }));
     UserDefaults::setWebDAVPassword({});
     setSharing(true);
