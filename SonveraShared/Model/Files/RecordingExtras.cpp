@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Recording.h"
@@ -48,7 +49,12 @@ bool Recording::takeExtras(QVariantMap extras) {
     const auto bookmarks = bookmarksInArchive(information.take(unsavedBookmarksKey).toByteArray());
     if (!information.isEmpty()) {
         setRecordingInfoFromDictionary(information, true, true);
-        markAllDirty();
+        // Without its uid, these aren't all of a memo's values, and the file has the others.
+        const QStringList changed =
+            information.contains(RecordingFileMetadataKeyUID) ? QStringList{QString()} : information.keys();
+        const std::lock_guard lock(m_valuesLock);
+        for (const QString &key : changed)
+            markChanged(Row | File, key);
     }
     if (isNumber(position))
         setLastPosition(position.toDouble());

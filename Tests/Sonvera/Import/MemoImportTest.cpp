@@ -295,6 +295,8 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     const Url own = put(u"a.m4a"_s, 1), segment = put(u"a 2.m4a"_s, 2);
     const auto memo = list->addRecordingFromURL(own);
     finishMemoWork();
+    memo->setDate(Date(700000000));
+    memo->setTags(u"\"t\""_s);
     memo->setSourceFileDescriptions({part(own, 0.5), part(segment, 2), part(own, 0.25)});
     ASSERT_TRUE(memo->commitSynchronously(true));
     list->eraseAndRemoveRecording(memo);
@@ -320,4 +322,7 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
             lengths[i], 0.1);
     }
     EXPECT_NEAR(back->duration(), 2.75, 0.001);
+    EXPECT_EQ(back->uid(), memo->uid());
+    EXPECT_EQ(back->date(), Date(700000000));
+    EXPECT_EQ(back->tags(), u"\"t\""_s);
 }
