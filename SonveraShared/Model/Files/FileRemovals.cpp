@@ -14,11 +14,19 @@
 
 namespace {
 
-bool isAnotherFile(const Url &url, const QString &expectedUid) {
+/// Nothing, with an error, while that can't be read.
+std::optional<bool> isAnotherFile(const Url &url, const QString &expectedUid, Error *error) {
+    Error problem;
     const QString uid = RecordingFile::recordingFileWithURL(url)
-                            ->loadMetadataAndReturnError()
+                            ->loadMetadataAndReturnError(&problem)
                             .value(RecordingFileMetadataKeyUID)
                             .toString();
+    const bool isReadable = !problem || problem.domain() == RecordingFileErrorDomain ||
+                            problem.isNoSuchFile() || isDamage(problem);
+    if (uid.isEmpty() && !isReadable) {
+        fail(error, problem);
+        return {};
+    }
     return !uid.isEmpty() && !expectedUid.isEmpty() && uid != expectedUid;
 }
 
@@ -59,7 +67,12 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
              url = renamedFile(file, list)) {
             bool isFolder = false;
             const bool isThere = KT_fileExistsAtURL(url, &isFolder);
-            if (isFolder || (isThere && !isKnown && isAnotherFile(url, file.uid)))
+            const auto isAnother =
+                isThere && !isFolder && !isKnown ? isAnotherFile(url, file.uid, &error) : isFolder;
+            // The next start looks again.
+            if (!isAnother)
+                return;
+            if (*isAnother)
                 break;
             error = {};
             if (file.trash == FileRemoval::Never)
@@ -110,7 +123,7 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
             Url trashed = hasGone ? trash->fileThatWas(file.path, file.uid) : Url();
             Error problem;
             const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed, &problem);
-            if (problem && owner && &file == &files.first()) {
+            if (problem && owner && owner->isDeleted() && &file == &files.first()) {
                 staying.insert(owner, problem);
                 break;
             }

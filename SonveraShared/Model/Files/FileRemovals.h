@@ -13,7 +13,7 @@ struct FilesOfMemo {
 ///
 /// Without an owner, which is after a crash, a file whose own uid isn't the noted one stays, too.
 ///
-/// Answers the owners whose first file couldn't be removed, and why; their other files stay, too.
+/// Answers the deleted owners whose first file couldn't be removed, and why; their other files stay, too.
 QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     const RecordingDatabase::Pointer &database, const std::shared_ptr<RecordingList> &list);
 inline void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDatabase::Pointer &database,

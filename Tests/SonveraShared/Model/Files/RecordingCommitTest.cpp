@@ -54,6 +54,17 @@ private:
     const std::function<void()> m_beforeWriting;
 };
 
+/// While it lives, nothing tells whose files they are.
+class UnreadableFiles : public FileWrites {
+public:
+    UnreadableFiles() { replace(this); }
+    ~UnreadableFiles() override { withdraw(); }
+    ssize_t readAt(int, void *, size_t, off_t) override {
+        errno = EIO;
+        return -1;
+    }
+};
+
 class RecordingCommitTest : public testing::Test {
 protected:
     void SetUp() override { saveSound(sound, tone({44100, 1}, 1, 440)); }
@@ -579,6 +590,12 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
             each->database()->removeRow(each->primaryKey(), {{each->currentURL().path(), each->uid()}}));
     const Url taken = replaced->currentURL();
     ASSERT_TRUE(RecordingFile::recordingFileWithURL(taken)->saveMetadata({{u"uid"_s, u"another"_s}}));
+    {
+        const UnreadableFiles unreadable;
+        const auto early = make<RecordingListWithDBStorage>(path);
+        drain();
+    }
+    EXPECT_TRUE(KT_fileExistsAtURL(taken));
     const auto next = make<RecordingListWithDBStorage>(path);
     drain();
     EXPECT_TRUE(next->isEmpty());
