@@ -84,8 +84,19 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
         news.values.insert(durationKey, value(&RecordingRow::editList).duration());
     }
     const auto list = recordingList();
-    const auto namesake = list ? list->recordingForUid(dictionary.value(uidKey).toString()) : nullptr;
-    news.isUidTaken = namesake && namesake.get() != this;
+    const auto isTaken = [&](const QString &uid) {
+        const auto namesake = list ? list->recordingForUid(uid) : nullptr;
+        return namesake && namesake.get() != this;
+    };
+    QString uid = dictionary.value(uidKey).toString();
+    news.isUidTaken = isTaken(uid);
+    if (news.isUidTaken) {
+        // An earlier copy may have had that name, and have another one now.
+        do
+            uid = uidOfCopy(uid, fileName());
+        while (isTaken(uid));
+        news.values.insert(uidKey, uid);
+    }
     return news;
 }
 
@@ -136,7 +147,7 @@ void Recording::take(const News &news) {
         growOwnFile(values.value(ownFileDurationKey).toDouble());
     if (!news.isUidTaken)
         return;
-    m_row.uid = uidOfCopy(news.values.value(uidKey).toString(), m_row.fileName);
+    m_row.uid = news.values.value(uidKey).toString();
     // What several devices wrote into a shared copy would only make further copies.
     markChanged(m_row.ubiquitous == 1 ? unsigned(Row) : unsigned(Row | File), uidKey);
 }

@@ -115,11 +115,17 @@ TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     scan();
     EXPECT_EQ(RecordingDatabase::open(path)->rows(false).value(0).title, u"Newer"_s);
 
-    // A copy is a memo of its own.
-    ASSERT_TRUE(QFile::copy(local(u"c.m4a"_s), local(u"d.m4a"_s)));
-    scan();
-    ASSERT_EQ(list->count(), 2);
-    EXPECT_NE(list->recordingForFileName(u"d.m4a"_s)->uid(), memo->uid());
+    // A copy is a memo of its own, also when an earlier one had its name.
+    QSet<QString> uids{memo->uid()};
+    for (const QString &laterName : {u"e.m4a"_s, u"f.m4a"_s}) {
+        ASSERT_TRUE(QFile::copy(local(u"c.m4a"_s), local(u"d.m4a"_s)));
+        scan();
+        uids.insert(list->recordingForFileName(u"d.m4a"_s)->uid());
+        ASSERT_TRUE(QFile::rename(local(u"d.m4a"_s), local(laterName)));
+        scan();
+    }
+    EXPECT_EQ(list->count(), 3);
+    EXPECT_EQ(uids.size(), 3);
 }
 
 TEST_F(RecordingListFoldersTest, NamesThatDifferInTheirUnicodeFormAreTwoMemos) {
