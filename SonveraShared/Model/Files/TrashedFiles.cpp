@@ -33,9 +33,13 @@ TrashedFiles::TrashedFiles() {
 }
 
 Url TrashedFiles::fileThatWas(const QString &formerPath, const QString &uid) const {
-    for (const File &file : m_byFormerPath.values(formerPath))
-        if (!uid.isEmpty() && uidOf(file.url) == uid)
+    for (const File &file : uid.isEmpty() ? QList<File>() : m_byFormerPath.values(formerPath)) {
+        const QString own = uidOf(file.url);
+        // Of those that don't say it, only one whose memo has just gone still lacks what lay beside it.
+        const auto extras = own.isEmpty() ? MemoExtras::extrasInTrash(file.url) : std::nullopt;
+        if (own == uid || (extras && extras->isEmpty()))
             return file.url;
+    }
     return {};
 }
 

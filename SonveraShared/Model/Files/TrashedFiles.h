@@ -15,7 +15,7 @@ public:
     /// Files with the other parts of that memo's sound, by the paths where they lay before. The edit list is
     /// the memo's, where somebody has it already; else it's found out.
     QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;
-    /// The file of that memo that lay there. Null when there is none, or it doesn't say whose it is.
+    /// The file of that memo that lay there. Null when there is none, or that can't be told.
     Url fileThatWas(const QString &formerPath, const QString &uid) const;
 
 private:

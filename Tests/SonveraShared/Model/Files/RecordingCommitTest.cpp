@@ -17,6 +17,7 @@
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SimulatedDisks.h"
+#include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QBuffer>
@@ -602,6 +603,25 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
     EXPECT_FALSE(KT_fileExistsAtURL(memo->currentURL()));
     EXPECT_TRUE(KT_fileExistsAtURL(taken));
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
+}
+
+TEST_F(RecordingCommitTest, WhatLayBesideAFileFollowsItIntoTheTrashAtTheNextStart) {
+    const Url url = MemoFolders::localReferenceURL().appendingPathComponent(u"Walk.aac"_s);
+    makeSoundFile(url.path(), 1);
+    const auto memo = list->addRecordingFromURL(url);
+    ASSERT_TRUE(memo);
+    drain();
+    memo->setTags(u"\"t\""_s);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    ASSERT_TRUE(memo->database()->removeRow(memo->primaryKey(), {{url.path(), memo->uid()}}));
+    list->removeRecording(memo);
+    memo->setFileName({}, false);
+    const Url trashed = KTNSFileManagerTrash::defaultManager()->urlForTrashingItemAtFileURL(url);
+    const auto next = make<RecordingListWithDBStorage>(path);
+    drain();
+    const auto extras = MemoExtras::extrasInTrash(trashed);
+    ASSERT_TRUE(extras);
+    EXPECT_EQ(extras->value(MemoExtras::informationKey).toMap().value(u"tags"_s), u"\"t\""_s);
 }
 
 TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
