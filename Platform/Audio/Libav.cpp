@@ -85,7 +85,7 @@ int LibavFile::read(void *self, uint8_t *bytes, int size) {
     const auto length = file.m_file.size(&file.m_error);
     if (!length)
         return AVERROR(EIO);
-    const qint64 rest = qint64(*length) - file.m_position;
+    const qint64 rest = std::min(qint64(*length), file.m_end) - file.m_position;
     if (rest <= 0)
         return AVERROR_EOF;
     size = int(std::min<qint64>(size, rest));

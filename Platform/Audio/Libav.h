@@ -4,6 +4,7 @@
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Error.h"
 
+#include <limits>
 #include <memory>
 
 // Owners of libav's objects, and its errors as ours. For the files of this folder only.
@@ -45,13 +46,15 @@ public:
     /// The disk's own reason if it has refused, else libav's.
     Error error(int number) const;
     bool hasFailed() const { return bool(m_error); }
+    /// What lies behind it isn't read.
+    void setEnd(qint64 end) { m_end = end; }
 
 private:
     static int read(void *self, uint8_t *bytes, int size);
     static int64_t seek(void *self, int64_t offset, int whence);
 
     DiskFile &m_file;
-    qint64 m_position = 0;
+    qint64 m_position = 0, m_end = std::numeric_limits<qint64>::max();
     Error m_error;
     AVIOContext *m_context;
 };

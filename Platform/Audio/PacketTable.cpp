@@ -127,8 +127,11 @@ Listing listed(AVStream *stream, const AVPacket &packet, AVRational sample) {
 }
 
 /// By reading them all. `packet` is the first one.
-int scan(
-    AVFormatContext *container, AVStream *stream, AVPacket *packet, AVRational sample, Listing &listing) {
+int scan(AVFormatContext *container, LibavFile &io, AVStream *stream, AVPacket *packet, AVRational sample,
+    Listing &listing) {
+    // libav would collect all that follows a cut-off MP3 in memory, to look for another frame.
+    constexpr qint64 LongestGap = 32 << 20;
+    const bool isMp3 = !std::strcmp(container->iformat->name, "mp3");
     const auto skip = [&](bool atEnd) {
         return av_rescale_q(skipped(*packet, atEnd), sample, stream->time_base);
     };
@@ -141,6 +144,8 @@ int scan(
             listing.entries.push_back({packet->pos, packet->size, time});
             listing.end = time + packet->duration - skip(true);
             listing.isLastOpen = packet->duration <= 0;
+            if (isMp3)
+                io.setEnd(packet->pos + packet->size + LongestGap);
         }
         av_packet_unref(packet);
     }
@@ -270,7 +275,7 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     Listing listing;
     if (isListed)
         listing = listed(stream, *packet, sample);
-    else if ((result = scan(context, stream, packet.get(), sample, listing)) < 0)
+    else if ((result = scan(context, io, stream, packet.get(), sample, listing)) < 0)
         return fail(error, io.error(result));
     m_entries = std::move(listing.entries);
     if (!findRealFormat(file, error))

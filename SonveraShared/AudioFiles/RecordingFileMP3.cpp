@@ -46,6 +46,11 @@ public:
 
     TagLib::FileName name() const override { return m_name.constData(); }
     TagLib::ByteVector readBlock(unsigned long length) override {
+        // Block by block, the library looks for a first tag or frame through the whole file. Tags are read at
+        // once, or lie at the end.
+        constexpr qint64 SearchedBlock = 1024, LongestSearch = 4 << 20;
+        if (length <= SearchedBlock && m_place >= LongestSearch && m_place < m_size - LongestSearch)
+            return {};
         const qint64 count = std::clamp<qint64>(m_size - m_place, 0, qint64(length));
         TagLib::ByteVector bytes(unsigned(count), '\0');
         if (!m_file.readAt(quint64(m_place), bytes.data(), size_t(count), &m_failure))

@@ -175,6 +175,44 @@ TEST_F(RecordingFileTest, TagsMP3Files) {
     EXPECT_TRUE(error.is(RecordingFileErrorDomain, 0));
 }
 
+TEST_F(RecordingFileTest, ReadsMP3FilesOnlyNearTheirSound) {
+    auto file = make("memo.mp3");
+    const QString path = file->fileURL().path();
+    ASSERT_TRUE(file->saveMetadata({{"title", "Long tag"}, {"tags", QString(6 << 20, 'x')}}));
+    const QByteArray tagged = FileManager::defaultManager().contentsOfFile(path);
+    const QByteArray sound = tagged.sliced(tagged.indexOf("\xff\xfb", 6 << 20));
+    const QByteArray title = "TAG" + QByteArray("Old").leftJustified(125, '\0');
+    constexpr qint64 gap = 200 << 20;
+    const struct {
+        const char *name;
+        QByteArray start;
+        qint64 gap;
+        const char *title;
+        double duration;
+    } cases[] = {{"long tag", tagged, 0, "Long tag", 30}, {"long tag, cut off", tagged, gap, "Long tag", 30},
+        {"garbage first", QByteArray(20'000, 'x') + sound, 0, "Old", 30}, {"no sound", {}, gap, "Old", 0}};
+    const auto bytesRead = [] {
+        return FileManager::defaultManager()
+            .contentsOfFile(u"/proc/self/io"_s)
+            .split('\n')[0]
+            .sliced(7)
+            .toLongLong();
+    };
+    for (const auto &one : cases) {
+        QFile written(path);
+        ASSERT_TRUE(written.open(QFile::WriteOnly) && written.write(one.start) == one.start.size() &&
+                    written.seek(one.start.size() + one.gap) && written.write(title) == title.size());
+        written.close();
+        const qint64 before = bytesRead();
+        EXPECT_EQ(file->loadMetadataAndReturnError().value("title"), one.title) << one.name;
+        EXPECT_NEAR(
+            file->loadAudioPropertiesAndReturnError().value(RecordingFileAudioPropertyKeyDuration).toDouble(),
+            one.duration, 0.1)
+            << one.name;
+        EXPECT_LT(bytesRead() - before, 64 << 20) << one.name;
+    }
+}
+
 TEST_F(RecordingFileTest, ATitleLeavesTheYearOfOtherPrograms) {
     for (const char *name : {"memo.m4a", "memo.mp3"}) {
         auto file = make(name, {"-metadata", "date=2019"});
