@@ -2,6 +2,7 @@
 #include "Platform/Audio/AudioBuffer.h"
 #include "Platform/Audio/SpeedSource.h"
 #include "Platform/AudioDevices/LevelMeter.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Thread.h"
 
@@ -18,34 +19,51 @@ constexpr double BufferedSeconds = 0.4;
 constexpr double KeptSeconds = 0.02;
 constexpr qint64 PortionFrames = 1024;
 constexpr double TimesASecond = 25;
+/// In seconds. A disk that answers lets a feed end sooner.
+constexpr double Patience = 0.05;
 } // namespace
 
+/// One feed reads at a time: the one before may still wait for the disk.
+struct AudioPlayer::Item : SpeedSource {
+    using SpeedSource::SpeedSource;
+    std::mutex turn;
+};
+
 /// Keeps the ring of an output filled, from a thread that may wait for the disk.
-class AudioPlayer::Feed {
+class AudioPlayer::Feed : public std::enable_shared_from_this<Feed> {
 public:
     struct Levels {
         std::array<float, LevelMeter::MaximumChannels> average, peak;
     };
 
-    explicit Feed(std::shared_ptr<SpeedSource> source)
+    Feed(std::shared_ptr<Item> source, qint64 position)
         : m_source(std::move(source))
         , m_ring(std::make_shared<SampleRing>(m_source->format(),
               std::max(PortionFrames, qint64(m_source->format().sampleRate * BufferedSeconds))))
-        , m_marks{{0, m_source->position(), levels()}} {}
+        , m_start(position)
+        , m_marks{{0, position, levels()}} {}
 
-    ~Feed() {
+    /// Where the disk hangs, the thread ends by itself later, and lets go of the source then.
+    void end() {
         m_stream.reset();
         m_isStopped = true;
         m_ring->wake();
-        if (m_thread.joinable())
+        if (m_ended->wait(Patience))
             m_thread.join();
+        else
+            m_thread.detach();
     }
 
     bool open(AudioSession &session, std::function<void(const Error &)> failed, Error *error) {
         m_stream = session.open({AudioDevices::Direction::Output, m_ring, std::move(failed)}, error);
-        if (m_stream)
-            m_thread = newThread([this] { run(); });
-        return m_stream != nullptr;
+        if (!m_stream)
+            return false;
+        m_thread = newThread([self = shared_from_this(), ended = m_ended]() mutable {
+            self->run();
+            self.reset();
+            ended->signal();
+        });
+        return true;
     }
 
     /// The source has another rate: what waits in the ring is played anew.
@@ -136,6 +154,10 @@ private:
     }
 
     void run() {
+        const std::lock_guard turn(m_source->turn);
+        if (m_isStopped)
+            return;
+        m_source->seek(m_start);
         AudioBuffer portion(m_ring->format(), PortionFrames);
         while (!m_isStopped) {
             const unsigned changes = m_ring->changes();
@@ -166,8 +188,9 @@ private:
         }
     }
 
-    const std::shared_ptr<SpeedSource> m_source;
+    const std::shared_ptr<Item> m_source;
     const std::shared_ptr<SampleRing> m_ring;
+    const qint64 m_start;
     std::unique_ptr<AudioStream> m_stream;
     std::optional<double> m_drainedAt;
     LevelMeter m_meter;
@@ -176,10 +199,15 @@ private:
     Error m_error;
     std::atomic<bool> m_isStopped = false, m_isOutdated = false;
     std::thread m_thread;
+    const std::shared_ptr<Semaphore> m_ended = std::make_shared<Semaphore>();
 };
 
 AudioPlayer::AudioPlayer() = default;
-AudioPlayer::~AudioPlayer() = default;
+
+AudioPlayer::~AudioPlayer() {
+    if (m_feed)
+        m_feed->end();
+}
 
 void AudioPlayer::init(const std::shared_ptr<AudioSession> &session) {
     m_session = session;
@@ -210,7 +238,7 @@ void AudioPlayer::init(const std::shared_ptr<AudioSession> &session) {
 
 void AudioPlayer::replaceItem(std::unique_ptr<AudioSource> item, bool keepsPitch) {
     stop();
-    m_item = item ? std::make_shared<SpeedSource>(std::move(item), 1, keepsPitch) : nullptr;
+    m_item = item ? std::make_shared<Item>(std::move(item), 1, keepsPitch) : nullptr;
     m_position = 0;
     m_error = {};
     if (m_rate != 0 && !(m_item && start()))
@@ -287,8 +315,7 @@ QVariant AudioPlayer::valueForKey(const QString &key) const {
 bool AudioPlayer::start() {
     const AudioRoute route = m_session->currentRoute();
     m_outputUid = route.outputs.isEmpty() ? QString() : route.outputs.first().uid;
-    m_item->seek(m_position);
-    m_feed = std::make_unique<Feed>(m_item);
+    m_feed = std::make_shared<Feed>(m_item, m_position);
     if (!m_feed->open(
             *m_session, [this](const Error &error) { failWith(error); }, &m_error)) {
         m_feed.reset();
@@ -303,7 +330,7 @@ void AudioPlayer::stop() {
         return;
     m_timer.invalidate();
     m_position = m_feed->position();
-    m_feed.reset();
+    std::exchange(m_feed, nullptr)->end();
 }
 
 void AudioPlayer::restart() {

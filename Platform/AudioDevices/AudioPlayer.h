@@ -45,6 +45,7 @@ public:
     QVariant valueForKey(const QString &key) const override;
 
 private:
+    struct Item;
     class Feed;
     bool start();
     void stop();
@@ -55,8 +56,8 @@ private:
     void tellTime();
 
     std::shared_ptr<AudioSession> m_session;
-    std::shared_ptr<class SpeedSource> m_item;
-    std::unique_ptr<Feed> m_feed;
+    std::shared_ptr<Item> m_item;
+    std::shared_ptr<Feed> m_feed;
     QString m_outputUid;
     /// In frames of the item, while nothing plays.
     qint64 m_position = 0;

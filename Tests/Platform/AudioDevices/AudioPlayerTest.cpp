@@ -7,6 +7,7 @@
 #include <QTemporaryDir>
 
 #include <cmath>
+#include <future>
 
 using Direction = AudioDevices::Direction;
 
@@ -199,6 +200,54 @@ TEST_F(AudioPlayerTest, SwapsTheItemWhilePlaying) {
     player->replaceItem(nullptr);
     EXPECT_EQ(player->currentTime(), MediaTime::zero());
     EXPECT_FALSE(player->setRate(1));
+}
+
+/// Its disk hangs from a frame on, until it's told to answer.
+class Hanging final : public AudioSource {
+public:
+    Hanging(qint64 hangsAt, std::shared_future<void> answer)
+        : m_hangsAt(hangsAt)
+        , m_answer(std::move(answer)) {}
+    AudioFormat format() const override { return Format; }
+    qint64 length() const override { return m_counting.length(); }
+    qint64 position() const override { return m_counting.position(); }
+    void seek(qint64 frame) override { m_counting.seek(frame); }
+    qint64 read(float *samples, qint64 frames, Error *error) override {
+        if (position() >= m_hangsAt)
+            m_answer.wait();
+        return m_counting.read(samples, frames, error);
+    }
+
+private:
+    const qint64 m_hangsAt;
+    const std::shared_future<void> m_answer;
+    Counting m_counting{16000};
+};
+
+TEST_F(AudioPlayerTest, NeverWaitsForADiskThatHangs) {
+    std::promise<void> answer;
+    const std::shared_future<void> answered = answer.get_future().share();
+    player->replaceItem(std::make_unique<Hanging>(4096, answered));
+    ASSERT_TRUE(player->setRate(1));
+    advance(0.25);
+    player->pause();
+    const MediaTime paused = player->currentTime();
+    EXPECT_NEAR(paused.seconds(), 0.25, 0.011);
+    // Started anew, it waits for its turn at the same source.
+    ASSERT_TRUE(player->setRate(1));
+    EXPECT_EQ(player->currentTime(), paused);
+    answer.set_value();
+    advance(0.5);
+    std::vector<int> heard = takeHeard();
+    EXPECT_TRUE(isRun(heard, 1, int(heard.size())));
+    EXPECT_GT(heard.size(), 5900u);
+
+    std::promise<void> lateAnswer;
+    player->replaceItem(std::make_unique<Hanging>(0, lateAnswer.get_future().share()));
+    player->replaceItem(std::make_unique<Counting>(800));
+    advance(0.5);
+    EXPECT_TRUE(isRun(takeHeard(), 1, 800));
+    lateAnswer.set_value();
 }
 
 /// A second from the middle of each file, one after the other.
