@@ -182,6 +182,8 @@ private:
     struct Taking {
         /// One new memo to go on in is enough.
         bool isSplitting;
+        /// After a failure, the position from which the next one is made.
+        double splitsAgainAt;
     };
     /// Something has ended, which is still to be told.
     struct Ending {};

@@ -24,6 +24,7 @@ namespace {
 constexpr double AboutAtEnd = 1;
 constexpr double TimeBetweenNotices = 0.2;
 constexpr double SplitDelay = 0.2;
+constexpr double TimeBetweenFailedSplits = 60;
 /// In seconds. On a disk that is so slow, a take's file doesn't wait for its note any longer.
 constexpr double MostTimeToNote = 30;
 /// As amplitude. Below it is no sound that could be evened out.
@@ -402,12 +403,12 @@ quint32 RecordingAudioManager::numberOfChannels() const {
 // Long recordings
 
 void RecordingAudioManager::splitIfNeeded() {
-    bool &isSplitting = std::get<Taking>(m_state).isSplitting;
+    auto &[isSplitting, splitsAgainAt] = std::get<Taking>(m_state);
     const double longest = UserDefaults::autoSplitRecordingTime();
     const double position = this->position();
     // Where older sound follows, the take belongs to it.
     if (longest <= 0 || isSplitting || !m_recordingList || m_file->take.isInserting ||
-        position < longest + SplitDelay || position < duration() - AtEnd)
+        position < std::max(longest + SplitDelay, splitsAgainAt) || position < duration() - AtEnd)
         return;
     isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
@@ -487,7 +488,9 @@ void RecordingAudioManager::goOnInNewRecording(
     const Url url = access.url();
     auto file = openFile(recording, url, std::move(access), false, {}, &error);
     if (!file) {
-        // Recording goes on in the old memo.
+        // Recording goes on in the old memo, for now.
+        if (auto *taking = std::get_if<Taking>(&m_state))
+            *taking = {.isSplitting = false, .splitsAgainAt = position() + TimeBetweenFailedSplits};
         audioLogger()->errorWithError(error);
         recording->deleteFromDatabase();
         return;

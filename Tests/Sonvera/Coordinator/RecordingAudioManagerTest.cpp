@@ -163,6 +163,42 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     EXPECT_EQ(coordinator->recording(), memo);
 }
 
+TEST_F(RecordingAudioManagerTest, SplitsATakeLaterWhenTheNextFileCannotBeOpened) {
+    struct LockedDisk final : FileWrites {
+        LockedDisk() { replace(this); }
+        ~LockedDisk() override { withdraw(); }
+        int open(const char *path, int flags, mode_t mode) override {
+            if (!strstr(path, "Long 2.wav"))
+                return FileWrites::open(path, flags, mode);
+            ++refusals;
+            errno = EIO;
+            return -1;
+        }
+        std::atomic<int> refusals = 0;
+    };
+    UserDefaults::setAutoSplitRecordingTime(3);
+    const auto memo = newMemo(u"Long"_s);
+    load(memo, Mode::RecordingMode);
+    ASSERT_TRUE(coordinator->start());
+    {
+        LockedDisk disk;
+        advance(3.5);
+        ASSERT_TRUE(wait([&] { return disk.refusals > 0; }));
+    }
+    advance(10);
+    finishWork();
+    EXPECT_TRUE(coordinator->isTaking());
+    EXPECT_THAT(splits, testing::IsEmpty()) << "not tried at every moment";
+    advance(51);
+    ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
+    advance(1);
+    coordinator->stop();
+    finishWork();
+    EXPECT_GT(expectSound(*memo, {{440, 0}}), 60);
+    expectSound(*splits.first(), {{440, 0}});
+    EXPECT_THAT(errors, testing::IsEmpty());
+}
+
 TEST_F(RecordingAudioManagerTest, PutsBookmarksOfASplitTakeIntoItsFiles) {
     UserDefaults::setCompressNewRecordings(true);
     UserDefaults::setAutoSplitRecordingTime(3);
