@@ -68,10 +68,20 @@ public:
         std::erase_if(m_tables, [](const auto &entry) { return entry.second.expired(); });
         m_tables[state] = table;
     }
+    /// Held while a file's packets are looked for, which takes long in a long one.
+    std::shared_ptr<std::mutex> turnFor(const FileState &state) {
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_turns, [](const auto &entry) { return entry.second.expired(); });
+        auto turn = m_turns[state].lock();
+        if (!turn)
+            m_turns[state] = turn = std::make_shared<std::mutex>();
+        return turn;
+    }
 
 private:
     std::mutex m_mutex;
     std::map<FileState, std::weak_ptr<const PacketTable>> m_tables;
+    std::map<FileState, std::weak_ptr<std::mutex>> m_turns;
 };
 
 std::shared_ptr<const PacketTable> tableOf(DiskFile &file, Error *error) {
@@ -79,6 +89,11 @@ std::shared_ptr<const PacketTable> tableOf(DiskFile &file, Error *error) {
     if (const auto table = state ? KnownTables::shared().find(*state) : nullptr)
         return table;
     const bool isSettled = state && hasSettled(*state);
+    const auto turn = isSettled ? KnownTables::shared().turnFor(*state) : std::make_shared<std::mutex>();
+    const std::lock_guard lock(*turn);
+    // Another reader may have found them meanwhile.
+    if (const auto table = isSettled ? KnownTables::shared().find(*state) : nullptr)
+        return table;
     const auto table = std::make_shared<PacketTable>();
     if (!table->open(file, error))
         return nullptr;

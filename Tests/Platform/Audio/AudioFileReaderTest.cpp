@@ -1,9 +1,13 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "MPEG4/Document.h"
 #include "MPEG4/Track.h"
+#include "Platform/Files/FileWrites.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Thread.h"
 #include "Tests/Support/Mutations.h"
 #include "Tests/Support/Sounds.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QTemporaryDir>
 
@@ -179,6 +183,35 @@ TEST(AudioFileReaderTest, ReadsAChangedFileAnewWhileWhatItWasIsKept) {
     ASSERT_GT(changed.write(longer.readAll()), 0);
     changed.close();
     EXPECT_EQ(AudioFileReader::open(path)->length(), 2 * 44100);
+}
+
+TEST(AudioFileReaderTest, LooksForThePacketsOnceForAllWhoOpenAFileAtOnce) {
+    struct SlowDisk final : FileWrites {
+        SlowDisk() { replace(this); }
+        ~SlowDisk() override { withdraw(); }
+        ssize_t readAt(int file, void *data, size_t size, off_t offset) override {
+            if (!isReading.exchange(true))
+                otherReads.wait(0.3);
+            else
+                otherReads.signal();
+            return FileWrites::readAt(file, data, size, offset);
+        }
+        std::atomic<bool> isReading = false;
+        Semaphore otherReads;
+    };
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("a.m4a");
+    saveSound(path, tone({44100, 1}, 1, 440));
+    const auto contents = [&] { return AudioFileReader::open(path)->contents(); };
+    // Until the file is old enough for that, every reader looks for itself.
+    for (const QDeadlineTimer end(10000); contents() != contents();)
+        ASSERT_FALSE(end.hasExpired());
+    SlowDisk disk;
+    std::shared_ptr<const void> other;
+    std::thread thread = newThread([&] { other = contents(); });
+    const auto own = contents();
+    thread.join();
+    EXPECT_EQ(own, other);
 }
 
 TEST(AudioFileReaderTest, KnowsAnOwnFileUnderAnotherNameUntilItIsWritten) {
