@@ -91,7 +91,8 @@ void TableView::setFooterView(QWidget *view) {
 }
 
 void TableView::setBottomInset(int inset) {
-    m_bottomInset = inset;
+    // The last row ends above the fade.
+    m_bottomInset = inset > 0 ? inset + Fade::Height : 0;
     if (inset > 0 && !m_fade) {
         const bool isGrouped = m_style == Style::Grouped;
         m_fade = new Fade(this, isGrouped ? Theme::Color::SecondaryBackground : Theme::Color::Background);
@@ -300,8 +301,7 @@ void TableView::arrange() {
         });
     setScrollRange();
     if (m_fade) {
-        const int height = m_bottomInset > 0 ? m_bottomInset + Fade::Height : 0;
-        m_fade->setGeometry(0, this->height() - height, width(), height);
+        m_fade->setGeometry(0, this->height() - m_bottomInset, width(), m_bottomInset);
     }
     layOutCells();
 }
