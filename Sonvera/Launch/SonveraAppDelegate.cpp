@@ -266,7 +266,11 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     m_areMemosLoaded = true;
     m_screens->memosDidLoad();
     // The list follows with the next turn.
-    MainLoop::shared().post([this] { m_window->show(); });
+    MainLoop::shared().post([this] {
+        m_window->show();
+        if (m_window->focusWidget() == m_window.get())
+            m_screens->focusStart();
+    });
     for (const auto &call : std::exchange(m_waiting, {}))
         call();
     if (std::exchange(m_hasFinishedStartup, true)) {
