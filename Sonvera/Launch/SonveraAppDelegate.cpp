@@ -268,8 +268,10 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     // The list follows with the next turn.
     MainLoop::shared().post([this] {
         m_window->show();
-        if (m_window->focusWidget() == m_window.get())
-            m_screens->focusStart();
+        m_lock->whenUnlocked([this] {
+            if (m_window->focusWidget() == m_window.get())
+                m_screens->focusStart();
+        });
     });
     for (const auto &call : std::exchange(m_waiting, {}))
         call();
