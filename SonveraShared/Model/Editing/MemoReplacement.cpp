@@ -191,11 +191,6 @@ MemoReplacement::~MemoReplacement() {
 }
 
 bool MemoReplacement::run(Error *error) {
-    // Another device may have deleted what somebody went on recording into: the memo is what is left.
-    const QList<SoundPart> parts = isNewMemo() ? QList<SoundPart>() : m_memo->soundParts();
-    const auto hasGone = [](const SoundPart &part) { return hasMemoFileGone(part.file); };
-    if (std::ranges::any_of(parts, hasGone) && !std::ranges::all_of(parts, hasGone))
-        m_options.canConvertPartially = true;
     return holdFile(error) && copySources(error) && announceFile(error) && renderFile(error) &&
            compareLengths(error) && (isNewMemo() ? takeNotesOfSources() : findReplacedFiles(error)) &&
            replace(error);
@@ -225,6 +220,11 @@ bool MemoReplacement::refuseChangedSound(Error *error) {
 }
 
 bool MemoReplacement::copySources(Error *error) {
+    // Another device may have deleted what somebody went on recording into: the memo is what is left.
+    const QList<SoundPart> parts = isNewMemo() ? QList<SoundPart>() : m_memo->soundParts();
+    const auto hasGone = [](const SoundPart &part) { return hasMemoFileGone(part.file); };
+    if (std::ranges::any_of(parts, hasGone) && !std::ranges::all_of(parts, hasGone))
+        m_options.canConvertPartially = true;
     if (!findUnreadableNotes(error) && !m_options.canConvertPartially)
         return false;
     Error copying;

@@ -178,6 +178,11 @@ std::optional<QList<SoundPart>> partsInRange(
 
 /// In a folder of its own. Null on failure.
 Url temporaryCopy(const Url &source, Error *error) {
+    // A deleted memo has none.
+    if (!source) {
+        fail(error, Error::cocoa(CocoaError::FileReadNoSuchFile));
+        return {};
+    }
     auto &files = FileManager::defaultManager();
     const QString folder = files.createTemporaryFolder(MemoFolders::localReferenceURL().path(), error);
     if (folder.isNull())
@@ -192,7 +197,7 @@ Url temporaryCopy(const Url &source, Error *error) {
         },
         error);
     if (!isCopied)
-        removeTemporaryCopy(copy);
+        files.removeItem(folder);
     return isCopied ? copy : Url();
 }
 

@@ -117,7 +117,7 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
     cancelled->convertionProgress()->cancel();
     MemoWork::fileOperationQueue()->resume();
     drain();
-    EXPECT_TRUE(alerts.isEmpty());
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).title + alerts.value(0).message);
     EXPECT_EQ(cancelled->sourceFileDescriptions(), segments);
     EXPECT_EQ(metadataOf(u"New.wav"_s)[u"title"_s], u"New"_s);
     EXPECT_THAT(files(), testing::UnorderedElementsAre(
