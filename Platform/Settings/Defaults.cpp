@@ -326,14 +326,15 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     }
 
     void watchManagedValues() {
-        managedWatcher =
-            std::make_unique<FileWatcher>([changed = postedWhileAlive(this, &Private::readManagedValues)](
-                                              const FileEvent &) { changed(); });
+        const auto changed = postedWhileAlive(this, &Private::readManagedValues);
         // The application's own folder in there may come and go.
         for (const QString &folder : managedFolders()) {
             const QString place = QFileInfo(folder).canonicalFilePath();
-            if (!place.isEmpty())
-                managedWatcher->watch(QFile::encodeName(place), true);
+            if (place.isEmpty())
+                continue;
+            if (!managedWatcher)
+                managedWatcher = std::make_unique<FileWatcher>([changed](const FileEvent &) { changed(); });
+            managedWatcher->watch(QFile::encodeName(place), true);
         }
     }
 

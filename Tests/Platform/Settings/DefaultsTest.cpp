@@ -255,6 +255,8 @@ TEST_F(DefaultsTest, AKilledWriterLeavesAWholeFile) {
         ASSERT_EQ(pipe(ready), 0);
         const pid_t child = fork();
         if (child == 0) {
+            // Watching folders takes a thread, which the thread sanitizer doesn't allow here.
+            qputenv("XDG_CONFIG_DIRS", "/none");
             Defaults defaults(path);
             for (qint64 i = last + 1;; ++i) {
                 defaults.set(u"count"_s, i);

@@ -28,6 +28,11 @@ public:
     QStringList asked;
     QString cutOffAt;
 
+    bool wasAsked() const {
+        const std::lock_guard lock(monitor());
+        return !asked.isEmpty();
+    }
+
 protected:
     QVariantMap doAttributesOfItem(const Url &, Error *, const Progress &) override {
         return {{FileAttribute::size, sound.size()}};
@@ -162,8 +167,8 @@ TEST_F(StorageImportTest, KeepsWhatCannotComeYet) {
         server().asked.clear();
         StorageImport::resume(list, isLastAttempt);
         const qsizetype count = isLastAttempt;
-        EXPECT_TRUE(MainLoop::shared().runUntil(
-            [&] { return !server().asked.isEmpty() && alerts.size() == count; }, 60));
+        EXPECT_TRUE(
+            MainLoop::shared().runUntil([&] { return server().wasAsked() && alerts.size() == count; }, 60));
         MainLoop::shared().runUntil([] { return false; }, 0.3);
         EXPECT_EQ(alerts.size(), count);
         EXPECT_EQ(PendingImports::all().size(), 1);

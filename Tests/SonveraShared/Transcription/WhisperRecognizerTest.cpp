@@ -46,7 +46,7 @@ protected:
         SVSpeechRecognitionResult last;
         Error problem;
         std::atomic<bool> hasEnded = false;
-        int parts = 0;
+        std::atomic<int> parts = 0;
         Semaphore heard, ended;
     };
 
