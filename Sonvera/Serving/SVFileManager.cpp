@@ -61,7 +61,10 @@ bool isServed(const Recording &recording) {
 // What there is
 
 Recording::Pointer SVFileManager::recordingForURL(const Url &url) const {
-    const QString name = nameOf(url);
+    return recordingNamed(nameOf(url));
+}
+
+Recording::Pointer SVFileManager::recordingNamed(const QString &name) const {
     if (name.isEmpty())
         return nullptr;
     for (const QString &form : {name, name.normalized(QString::NormalizationForm_D),
@@ -72,18 +75,31 @@ Recording::Pointer SVFileManager::recordingForURL(const Url &url) const {
             return recording;
     }
     const std::lock_guard lock(monitor());
-    const auto recording = m_givenNames.value(name.normalized(QString::NormalizationForm_C)).lock();
-    return recording && isServed(*recording) ? recording : nullptr;
+    return m_givenNames.value(name.normalized(QString::NormalizationForm_C)).owner();
+}
+
+Recording::Pointer SVFileManager::GivenName::owner() const {
+    const auto owner = recording.lock();
+    return owner && isServed(*owner) && owner->fileName() == fileName ? owner : nullptr;
 }
 
 void SVFileManager::noteGivenName(const QString &name, const Recording::Pointer &recording) {
     const QString key = name.normalized(QString::NormalizationForm_C);
     const std::lock_guard lock(monitor());
-    m_givenNames.removeIf([&](std::pair<const QString &, std::weak_ptr<Recording> &> one) {
-        return one.first == key || one.second.expired() || one.second.lock() == recording;
+    m_givenNames.removeIf([&](std::pair<const QString &, GivenName &> one) {
+        const auto owner = one.second.owner();
+        return one.first == key || !owner || owner == recording;
     });
     if (recording->fileName().normalized(QString::NormalizationForm_C) != key)
-        m_givenNames.insert(key, recording);
+        m_givenNames.insert(key, {recording, recording->fileName()});
+}
+
+QHash<const Recording *, QString> SVFileManager::givenNames() const {
+    QHash<const Recording *, QString> names;
+    const std::lock_guard lock(monitor());
+    for (const auto &[name, given] : m_givenNames.asKeyValueRange())
+        names.insert(given.owner().get(), name);
+    return names;
 }
 
 bool SVFileManager::isBeingRecorded(const Url &url) const {
@@ -143,6 +159,9 @@ std::optional<QStringList> SVFileManager::doContentsOfDirectory(
     if (parts.isEmpty()) {
         if (!m_list->knowsItsRecordings())
             *error = Error::cocoa(CocoaError::FileReadUnknown, url.path());
+        // Who mirrors a folder here deletes what has another name than there. Only our own files have names
+        // whose accents are characters of their own.
+        const auto given = givenNames();
         for (const auto &recording : m_list->arrayCopy()) {
             if (!isServed(*recording))
                 continue;
@@ -151,7 +170,9 @@ std::optional<QStringList> SVFileManager::doContentsOfDirectory(
             // A memo whose folder is out of reach is still there.
             if (attributes.isEmpty() && !hasMemoFileGone(file))
                 *error = Error::cocoa(CocoaError::FileReadUnknown, file.path());
-            add(recording->fileName(), attributes);
+            const QString name =
+                given.value(recording.get(), recording->fileName()).normalized(QString::NormalizationForm_C);
+            add(recordingNamed(name) == recording ? name : recording->fileName(), attributes);
         }
         for (const QString &name : placeholders())
             add(name, placeholderAttributes());

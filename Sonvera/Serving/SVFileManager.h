@@ -46,19 +46,28 @@ protected:
     QVariantMap doAttributesOfFileSystem(const Url &url, Error *error, const Progress &progress) override;
 
 private:
+    Recording::Pointer recordingNamed(const QString &name) const;
     static bool isInUse(const Recording::Pointer &recording);
     Result erase(const Recording::Pointer &recording);
     /// Lets another memo have the name.
     Result makeWay(const Recording::Pointer &present, ExistingItem existing);
-    /// For clients that go on with the name that they gave, although the file has got another.
+    /// A name that a client gave a memo whose file can't have it. It holds until the file gets a new name.
+    struct GivenName {
+        /// Null when the name leads nowhere any more.
+        Recording::Pointer owner() const;
+
+        std::weak_ptr<Recording> recording;
+        QString fileName;
+    };
     void noteGivenName(const QString &name, const Recording::Pointer &recording);
+    QHash<const Recording *, QString> givenNames() const;
     QStringList placeholders() const;
     bool hasPlaceholder(const QString &name) const;
     void removePlaceholder(const QString &name);
 
     RecordingList::Pointer m_list;
     // Guarded by the monitor.
-    QHash<QString, std::weak_ptr<Recording>> m_givenNames;
+    QHash<QString, GivenName> m_givenNames;
     /// Memos whose files came without dates of their own.
     std::set<std::weak_ptr<Recording>, std::owner_less<>> m_undated;
     /// Names, with the moments at which they were taken.

@@ -131,6 +131,23 @@ TEST_F(SVWebDAVRecordingServerTest, GivesNoListWhileMemosAreOutOfReach) {
     EXPECT_EQ(list(), std::pair(503, 503));
 }
 
+// Who mirrors a folder here deletes each memo whose name the folder doesn't have.
+TEST_F(SVWebDAVRecordingServerTest, ListsMemosUnderTheNamesThatClientsGaveThem) {
+    ASSERT_EQ(ask("PUT /Why%3F.m4a", sound("m4a")), 201);
+    EXPECT_THAT(served(), UnorderedElementsAre(u"Walk.m4a"_s, u"Why?.m4a"_s));
+    ASSERT_EQ(ask("MOVE /Walk.m4a", {}, "Destination: /Caf%C3%A9.m4a\r\n"), 201);
+    EXPECT_THAT(served(), UnorderedElementsAre(u"Café.m4a"_s, u"Why?.m4a"_s));
+
+    // The name was that of another memo, as far as anybody can tell.
+    const auto memo = list->recordingForFileName(u"Why_.m4a"_s);
+    ASSERT_TRUE(memo);
+    memo->setTitle(u"Because"_s);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    EXPECT_THAT(served(), UnorderedElementsAre(u"Café.m4a"_s, u"Because.m4a"_s));
+    EXPECT_EQ(ask("PUT /Why%3F.m4a", sound("m4a")), 201);
+    EXPECT_EQ(served().size(), 3);
+}
+
 TEST_F(SVWebDAVRecordingServerTest, MemosGetTheDatesThatTheirFilesHadUnlessTheseNameOthers) {
     const Date own(700000000), files(600000000);
     const QString path = folder.filePath(u"dated.m4a"_s);
