@@ -278,7 +278,8 @@ struct ServerListener::State {
     void run() {
         while (waitForClient()) {
             // Only for somebody who waits does another one have to go.
-            while (!isClosed && !places->free.wait(secondsBetweenLooks))
+            for (double patience = 0; !isClosed && !places->free.wait(patience);
+                 patience = secondsBetweenLooks)
                 places->makeRoom();
             if (isClosed || !acceptOne())
                 places->free.signal();
