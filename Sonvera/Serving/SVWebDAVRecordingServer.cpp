@@ -69,6 +69,15 @@ void SVWebDAVRecordingServer::init(quint16 port, const RecordingList::Pointer &l
     setFileManager(m_memos);
 }
 
+void SVWebDAVRecordingServer::startProcessingRequest(const Request &request, const Connection &connection) {
+    // Nobody knows whether there is such a memo, or whether a new one would be a second one.
+    if (request->url().path() != u"/" && !m_list->knowsItsRecordings() &&
+        !m_memos->recordingForURL(localURLForRemoteURL(request->url())))
+        connection->replyWithStatusCode(503);
+    else
+        KTNSWebDAVFileServer::startProcessingRequest(request, connection);
+}
+
 // The page
 
 void SVWebDAVRecordingServer::startProcessingGetOrHead(const Request &request, const Connection &connection) {

@@ -15,6 +15,7 @@ public:
     void init(quint16 port, const RecordingList::Pointer &list);
 
 protected:
+    void startProcessingRequest(const Request &request, const Connection &connection) override;
     /// A memo that is being recorded isn't waited for.
     void startProcessingGetOrHead(const Request &request, const Connection &connection) override;
     void serveIndex(const Request &request, const Connection &connection) override;

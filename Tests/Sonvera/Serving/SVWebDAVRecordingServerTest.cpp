@@ -129,6 +129,8 @@ TEST_F(SVWebDAVRecordingServerTest, GivesNoListWhileMemosAreOutOfReach) {
     server = make<SVWebDAVRecordingServer>(0, make<RecordingListWithDBStorage>(folder.path()));
     server->authenticationManager()->setUsesDigestAuthentication(false);
     EXPECT_EQ(list(), std::pair(503, 503));
+    for (const char *line : {"GET /Walk.m4a", "DELETE /Walk.m4a", "PUT /Walk.m4a"})
+        EXPECT_EQ(ask(line), 503) << line;
 }
 
 // Who mirrors a folder here deletes each memo whose name the folder doesn't have.
