@@ -326,6 +326,13 @@ SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &t
 SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url &to, ExistingItem existing) {
     const auto recording = recordingForURL(from);
     const QString name = nameOf(to);
+    // The file is still to come, under the new name.
+    if (!recording && hasPlaceholder(nameOf(from))) {
+        const Result result = createPlaceholder(to);
+        if (result == Result::Done)
+            removePlaceholder(nameOf(from));
+        return result;
+    }
     // The sound stays what it is.
     if (!recording || Paths::pathExtension(name).compare(recording->format(), Qt::CaseInsensitive) != 0)
         return Result::Refused;

@@ -103,7 +103,9 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     EXPECT_EQ(ask("GET /a_b.wav"), 200);
 
     // So some clients take a name before they send the file.
-    EXPECT_EQ(ask("PUT /Later.m4a"), 201);
+    EXPECT_EQ(ask("PUT /Soon.m4a"), 201);
+    EXPECT_EQ(ask("MOVE /Soon.m4a", {}, "Destination: /Later.m4a\r\n"), 201);
+    EXPECT_FALSE(served().contains(u"Soon.m4a"_s));
     EXPECT_EQ(list->arrayCopy().size(), 2);
     EXPECT_TRUE(served().contains(u"Later.m4a"_s));
     EXPECT_EQ(ask("PUT /Later.m4a", sound("m4a")), 200);
