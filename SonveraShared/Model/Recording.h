@@ -593,6 +593,8 @@ private:
         std::optional<SVTranscription> transcription;
         quint64 transcriptionChanges = 0;
     };
+    /// An error tells of bookmarks that can't be read now.
+    Unsaved whatFileLacks(Error *error);
     void writeToFile(const Url &url, const Unsaved &unsaved, Error *error);
     /// Others may be giving the memo's file another name, and what is stored for it with it.
     template <typename Use>

@@ -1,15 +1,12 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
-
-#include <algorithm>
 
 BookmarkList::Pointer Recording::bookmarks() {
     if (!MainLoop::shared().isMainThread()) {
@@ -158,30 +155,4 @@ void Recording::upgradeDBAddingBookmarksText() {
     hydrateBookmarks();
     markRowChanged();
     commitRow();
-}
-
-bool Recording::audioFileStillExists() const {
-    // What is recorded into it comes back when that ends.
-    if (m_askedWriteCoordinations > 0)
-        return true;
-    const Url current = currentURL();
-    QList<Url> files = usedURLs();
-    {
-        const std::lock_guard lock(m_valuesLock);
-        // In a cloud that is out of reach, or about to be made.
-        if (!m_row.fileName.isEmpty() && (!current || (!m_row.fileModified && !m_reservedNames.isEmpty())))
-            return true;
-    }
-    if (current)
-        files.append(current);
-    // A file of the same name in the other Unicode form may be another memo's.
-    const auto list = recordingList();
-    const auto isOthers = [&](const Url &url) {
-        const QString found = textOf(systemPath(url.path())), name = found.mid(found.lastIndexOf(u'/') + 1);
-        const auto owner =
-            list && name != url.lastPathComponent() ? list->recordingForFileName(name) : nullptr;
-        return owner && owner.get() != this && owner->fileName() == name;
-    };
-    return files.isEmpty() || !std::all_of(files.begin(), files.end(),
-                                  [&](const Url &url) { return hasMemoFileGone(url) || isOthers(url); });
 }

@@ -82,19 +82,6 @@ void Recording::showMergeFailure(
     alert.present();
 }
 
-bool Recording::readExtras(Unsaved &extras, Error *error) {
-    hydrateBookmarks();
-    Error problem;
-    takeBookmarksOfOthers(currentURL(), &problem);
-    extras.bookmarks = loadedBookmarks();
-    if (!extras.bookmarks)
-        problem = Error::cocoa(CocoaError::FileReadUnknown);
-    extras.transcription = m_transcript.state().unsaved;
-    if (!extras.transcription)
-        extras.transcription = m_transcript.following(savedTranscription(&problem));
-    return !problem || fail(error, problem);
-}
-
 void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &extension) {
     if (!containsSourceFileDescriptions())
         return;

@@ -9,16 +9,12 @@
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
-#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
-
-#include <QFileInfo>
 
 #include <thread>
 
@@ -243,39 +239,12 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
     }
-    // Bookmarks that were made before the file's were loaded belong beside them.
-    if (areBookmarksDirty())
-        hydrateBookmarks();
     Error problem;
-    Unsaved unsaved;
-    {
-        const std::lock_guard lock(m_valuesLock);
-        unsaved.fileChanges = m_fileChanges.current();
-        if (!hasChangedSince(m_fileChanges.saved(), {})) {
-            unsaved.changedKeys.emplace();
-            for (const QString &key : infoKeys())
-                if (hasChangedSince(m_fileChanges.saved(), key))
-                    unsaved.changedKeys->insert(key);
-        }
-    }
-    const auto bookmarks = m_bookmarks.state();
-    if (bookmarks.areUnsaved && !bookmarks.areLoaded)
-        problem = Error::cocoa(CocoaError::FileReadUnknown, url.path());
-    else if (bookmarks.areUnsaved)
-        unsaved.bookmarks = bookmarks.elements;
-    unsaved.bookmarkChanges = bookmarks.changes;
-    const auto transcript = m_transcript.state();
-    unsaved.transcription = transcript.unsaved;
-    unsaved.transcriptionChanges = transcript.changes;
+    Unsaved unsaved = whatFileLacks(&problem);
     // After a crash, edits that the row still notes would be made a second time, and own bookmarks be taken
     // for somebody else's.
     if ((m_transcript.isRowBehind() || m_bookmarks.isRowBehind()) && database() && !commitRow(error))
         return false;
-    unsaved.information = infoDictionary();
-    // What was taken away must not come back from the file.
-    for (const QString &key : infoKeys())
-        if (!audioKeys().contains(key) && !unsaved.information.contains(key))
-            unsaved.information.insert(key, nullValue());
 
     FileCoordinator coordinator(filePresenter());
     coordinator.write(
@@ -324,6 +293,38 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (problem.is(CocoaErrorDomain, CocoaError::FileLocking))
         saveFileLater(secondsBetweenLooks);
     return problem ? fail(error, problem) : isRowSaved;
+}
+
+Recording::Unsaved Recording::whatFileLacks(Error *error) {
+    // Bookmarks that were made before the file's were loaded belong beside them.
+    if (areBookmarksDirty())
+        hydrateBookmarks();
+    Unsaved unsaved;
+    {
+        const std::lock_guard lock(m_valuesLock);
+        unsaved.fileChanges = m_fileChanges.current();
+        if (!hasChangedSince(m_fileChanges.saved(), {})) {
+            unsaved.changedKeys.emplace();
+            for (const QString &key : infoKeys())
+                if (hasChangedSince(m_fileChanges.saved(), key))
+                    unsaved.changedKeys->insert(key);
+        }
+    }
+    const auto bookmarks = m_bookmarks.state();
+    if (bookmarks.areUnsaved && !bookmarks.areLoaded)
+        fail(error, Error::cocoa(CocoaError::FileReadUnknown, currentURL().path()));
+    else if (bookmarks.areUnsaved)
+        unsaved.bookmarks = bookmarks.elements;
+    unsaved.bookmarkChanges = bookmarks.changes;
+    const auto transcript = m_transcript.state();
+    unsaved.transcription = transcript.unsaved;
+    unsaved.transcriptionChanges = transcript.changes;
+    unsaved.information = infoDictionary();
+    // What was taken away must not come back from the file.
+    for (const QString &key : infoKeys())
+        if (!audioKeys().contains(key) && !unsaved.information.contains(key))
+            unsaved.information.insert(key, nullValue());
+    return unsaved;
 }
 
 void Recording::saveFailed(const Error &error) {
@@ -448,87 +449,4 @@ void Recording::removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const
             [](const QString &name) { return MemoExtras::deleteAllBookmarksForFileNamed(name, false); });
     if (const auto list = recordingList())
         list->removeUnusedPictures(leftovers.pictures);
-}
-
-QList<FileRemoval> Recording::ownFiles() const {
-    QList<FileRemoval> files;
-    const auto add = [&](const Url &url) {
-        if (url)
-            files.append({url.path(), uid()});
-    };
-    add(currentURL());
-    if (!files.isEmpty()) {
-        files.first().number = fileNumber();
-        files.first().fingerprint = fingerprint();
-    }
-    const QList<Url> folders{MemoFolders::localReferenceURL(), MemoFolders::ubiquitousReferenceURL()};
-    for (const SoundPart &part : sourceFileDescriptions())
-        // Parts never lie elsewhere, whatever an edit list says that came with a file.
-        if (std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
-                return folder && folder.path() == part.file.deletingLastPathComponent().path();
-            }))
-            add(part.file);
-    return files;
-}
-
-void Recording::followRename() {
-    const Url url = currentURL();
-    const auto list = recordingList();
-    const quint64 known = fileNumber();
-    const quint64 number = numberOfFile(url);
-    const bool isOwn = number != 0 && (known == 0 || number == known);
-    const bool wasThere = known != 0 || fileModificationDateWhenHydrated();
-    if (!url || !list || isOwn || !wasThere || (number == 0 && !hasMemoFileGone(url)))
-        return;
-    const Url folder = url.deletingLastPathComponent();
-    const auto files = FileManager::defaultManager().filesInFolder(folder.path());
-    QList<RecordingList::KnownFile> others;
-    for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
-        const Url place = folder.appendingPathComponent(file.name);
-        if (!isMemoFileName(file.name))
-            continue;
-        if (const auto other = list->recordingForURL(place)) {
-            others.append({other, file});
-            continue;
-        }
-        // While there is a file of its name, only a renamed one is the memo's.
-        if (number != 0 && file.number != known)
-            continue;
-        if (!wasOwnFile(MemoFile(place)))
-            continue;
-        takeNewFileName(file.name, isCurrentURLUbiquitous());
-        return;
-    }
-    if (number != 0)
-        list->followExchanges(others);
-}
-
-void Recording::followRenameIfFree() {
-    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree())
-        followRename();
-}
-
-bool Recording::wasOwnFile(const MemoFile &file) const {
-    const auto isOwn = [this](const MemoFile &one) { return one.isOf(uid(), fingerprint()); };
-    const Url current = currentURL();
-    if (!current || current == file.url || !isOwn(file))
-        return false;
-    // Otherwise it's a copy; but another file may have got the name of a renamed one.
-    return hasMemoFileGone(current) || wasRespelled(current, file.url) ||
-           (file.number != 0 && file.number == fileNumber() && file.number != numberOfFile(current) &&
-               !isOwn(MemoFile(current)));
-}
-
-void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
-    const QString former = formerName.isNull() ? fileName() : formerName;
-    // A title that the user gave may be the file's name, too.
-    const auto hasInformation = [](const QString &ownName) {
-        Error error;
-        return !MemoExtras::storedInformation(ownName, &error).isEmpty() || error;
-    };
-    const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
-                            !withExtrasOf({}, hasInformation);
-    setFileName(name, isUbiquitous);
-    if (isFromName)
-        change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
 }

@@ -21,6 +21,19 @@ QByteArray wholeArchiveOf(const QVariantList &elements) {
 }
 } // namespace
 
+bool Recording::readExtras(Unsaved &extras, Error *error) {
+    hydrateBookmarks();
+    Error problem;
+    takeBookmarksOfOthers(currentURL(), &problem);
+    extras.bookmarks = loadedBookmarks();
+    if (!extras.bookmarks)
+        problem = Error::cocoa(CocoaError::FileReadUnknown);
+    extras.transcription = m_transcript.state().unsaved;
+    if (!extras.transcription)
+        extras.transcription = m_transcript.following(savedTranscription(&problem));
+    return !problem || fail(error, problem);
+}
+
 QVariantMap Recording::whatOnlyRowKnows() const {
     QVariantMap information;
     if (fingerprint() || isFileDirty())

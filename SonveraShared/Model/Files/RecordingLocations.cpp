@@ -4,6 +4,8 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -177,4 +179,113 @@ bool Recording::containsURL(const Url &url) const {
     const QList<Url> urls = usedURLs() + QList<Url>{currentURL()};
     return std::any_of(
         urls.begin(), urls.end(), [&](const Url &used) { return used && isSameFile(used, url); });
+}
+
+bool Recording::audioFileStillExists() const {
+    // What is recorded into it comes back when that ends.
+    if (m_askedWriteCoordinations > 0)
+        return true;
+    const Url current = currentURL();
+    QList<Url> files = usedURLs();
+    {
+        const std::lock_guard lock(m_valuesLock);
+        // In a cloud that is out of reach, or about to be made.
+        if (!m_row.fileName.isEmpty() && (!current || (!m_row.fileModified && !m_reservedNames.isEmpty())))
+            return true;
+    }
+    if (current)
+        files.append(current);
+    // A file of the same name in the other Unicode form may be another memo's.
+    const auto list = recordingList();
+    const auto isOthers = [&](const Url &url) {
+        const QString found = textOf(systemPath(url.path())), name = found.mid(found.lastIndexOf(u'/') + 1);
+        const auto owner =
+            list && name != url.lastPathComponent() ? list->recordingForFileName(name) : nullptr;
+        return owner && owner.get() != this && owner->fileName() == name;
+    };
+    return files.isEmpty() || !std::all_of(files.begin(), files.end(),
+                                  [&](const Url &url) { return hasMemoFileGone(url) || isOthers(url); });
+}
+
+QList<FileRemoval> Recording::ownFiles() const {
+    QList<FileRemoval> files;
+    const auto add = [&](const Url &url) {
+        if (url)
+            files.append({url.path(), uid()});
+    };
+    add(currentURL());
+    if (!files.isEmpty()) {
+        files.first().number = fileNumber();
+        files.first().fingerprint = fingerprint();
+    }
+    const QList<Url> folders{MemoFolders::localReferenceURL(), MemoFolders::ubiquitousReferenceURL()};
+    for (const SoundPart &part : sourceFileDescriptions())
+        // Parts never lie elsewhere, whatever an edit list says that came with a file.
+        if (std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+                return folder && folder.path() == part.file.deletingLastPathComponent().path();
+            }))
+            add(part.file);
+    return files;
+}
+
+void Recording::followRename() {
+    const Url url = currentURL();
+    const auto list = recordingList();
+    const quint64 known = fileNumber();
+    const quint64 number = numberOfFile(url);
+    const bool isOwn = number != 0 && (known == 0 || number == known);
+    const bool wasThere = known != 0 || fileModificationDateWhenHydrated();
+    if (!url || !list || isOwn || !wasThere || (number == 0 && !hasMemoFileGone(url)))
+        return;
+    const Url folder = url.deletingLastPathComponent();
+    const auto files = FileManager::defaultManager().filesInFolder(folder.path());
+    QList<RecordingList::KnownFile> others;
+    for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
+        const Url place = folder.appendingPathComponent(file.name);
+        if (!isMemoFileName(file.name))
+            continue;
+        if (const auto other = list->recordingForURL(place)) {
+            others.append({other, file});
+            continue;
+        }
+        // While there is a file of its name, only a renamed one is the memo's.
+        if (number != 0 && file.number != known)
+            continue;
+        if (!wasOwnFile(MemoFile(place)))
+            continue;
+        takeNewFileName(file.name, isCurrentURLUbiquitous());
+        return;
+    }
+    if (number != 0)
+        list->followExchanges(others);
+}
+
+void Recording::followRenameIfFree() {
+    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree())
+        followRename();
+}
+
+bool Recording::wasOwnFile(const MemoFile &file) const {
+    const auto isOwn = [this](const MemoFile &one) { return one.isOf(uid(), fingerprint()); };
+    const Url current = currentURL();
+    if (!current || current == file.url || !isOwn(file))
+        return false;
+    // Otherwise it's a copy; but another file may have got the name of a renamed one.
+    return hasMemoFileGone(current) || wasRespelled(current, file.url) ||
+           (file.number != 0 && file.number == fileNumber() && file.number != numberOfFile(current) &&
+               !isOwn(MemoFile(current)));
+}
+
+void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
+    const QString former = formerName.isNull() ? fileName() : formerName;
+    // A title that the user gave may be the file's name, too.
+    const auto hasInformation = [](const QString &ownName) {
+        Error error;
+        return !MemoExtras::storedInformation(ownName, &error).isEmpty() || error;
+    };
+    const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
+                            !withExtrasOf({}, hasInformation);
+    setFileName(name, isUbiquitous);
+    if (isFromName)
+        change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
 }
