@@ -67,6 +67,8 @@ public:
     /// False before that; the listener is told when they are.
     virtual bool arePortsKnown() const { return true; }
     virtual bool apply(const AudioSetup &setup, Error *error = nullptr) = 0;
+    /// Whether the mode makes a difference to what is recorded.
+    virtual bool canImproveInputs() const { return false; }
     // Only some machines have ports with several data sources.
     virtual bool selectDataSource(
         Direction direction, const QString &portUid, qint64 id, Error *error = nullptr);

@@ -386,6 +386,10 @@ bool AudioSession::setInputGain(float gain, Error *error) {
     return m_devices->setInputGain(route.inputs.first().uid, std::clamp(gain, 0.f, 1.f), error);
 }
 
+bool AudioSession::canImproveInputs() const {
+    return m_devices && m_devices->canImproveInputs();
+}
+
 bool AudioSession::isOtherAudioPlaying() const {
     return m_devices && m_devices->isOtherAudioPlaying();
 }

@@ -139,6 +139,9 @@ public:
     /// Returns at once; the gain follows.
     bool setInputGain(float gain, Error *error = nullptr);
 
+    /// Whether the machine improves the sound of a microphone, unless the mode is AudioMode::Measurement.
+    bool canImproveInputs() const;
+
     /// Whether another program plays something now.
     bool isOtherAudioPlaying() const;
 

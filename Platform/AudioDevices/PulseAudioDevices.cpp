@@ -1,4 +1,5 @@
 #include "Platform/AudioDevices/PulseAudioDevices.h"
+#include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioStream.h"
 
 #include <algorithm>
@@ -36,7 +37,14 @@ bool PulseAudioDevices::arePortsKnown() const {
 
 bool PulseAudioDevices::apply(const AudioSetup &setup, Error *error) {
     const Lock lock(*m_server);
+    m_server->improveInputs(setup.mode != AudioMode::Measurement);
     return !setup.active || m_server->isReady() || fail(error, Error::posix(ECONNREFUSED));
+}
+
+bool PulseAudioDevices::canImproveInputs() const {
+    const Lock lock(*m_server);
+    return std::ranges::any_of(m_server->ports(Direction::Input),
+        [](const PulseAudioPort &place) { return !place.original.isEmpty(); });
 }
 
 std::optional<float> PulseAudioDevices::inputGain(const QString &portUid) const {

@@ -8,9 +8,9 @@ class PulseAudioServer;
 
 /// The devices of a PulseAudio server, or of one that speaks like it.
 ///
-/// Each socket of a card is a port; the server mixes what its programs play, and gives the sound of a
-/// microphone as it is, whatever the setup asks for. A server that goes away is looked for until it's back.
-/// For the main thread, apart from what AudioDevices allows.
+/// Each socket of a card is a port; the server mixes what its programs play. A microphone whose echoes it
+/// takes out is heard that way, unless the setup asks for the sound as it is. A server that goes away is
+/// looked for until it's back. For the main thread, apart from what AudioDevices allows.
 class PulseAudioDevices final : public AudioDevices {
 public:
     /// An empty address means the user's own server.
@@ -22,6 +22,7 @@ public:
     QList<AudioPort> ports(Direction direction) const override;
     bool arePortsKnown() const override;
     bool apply(const AudioSetup &setup, Error *error) override;
+    bool canImproveInputs() const override;
     std::optional<float> inputGain(const QString &portUid) const override;
     bool setInputGain(const QString &portUid, float gain, Error *error) override;
     bool isOtherAudioPlaying() const override;

@@ -89,10 +89,20 @@ QList<PulseAudioPort> portsOf(const pa_sink_info &sink) {
 
 QList<PulseAudioPort> portsOf(const pa_source_info &source) {
     QList<PulseAudioPort> result = portsOf(source, true);
+    for (PulseAudioPort &place : result) {
+        if (source.driver == QByteArrayView("module-echo-cancel.c"))
+            place.original = pa_proplist_gets(source.proplist, PA_PROP_DEVICE_MASTER_DEVICE);
+        place.echoGroup = echoGroupOf(source.proplist);
+    }
     // What an output plays is no headset's microphone.
     if (source.monitor_of_sink != PA_INVALID_INDEX)
         result.first().port.type = AudioPortType::BuiltInMic;
     return result;
+}
+
+QByteArray echoGroupOf(const pa_proplist *properties) {
+    const QByteArray group = pa_proplist_gets(properties, "node.link-group");
+    return group.startsWith("echo-cancel") ? group : QByteArray();
 }
 
 void tellApart(QList<PulseAudioPort> &ports) {

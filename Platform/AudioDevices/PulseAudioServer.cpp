@@ -124,7 +124,7 @@ void PulseAudioServer::followState() {
         forget(pa_context_subscribe(m_context,
             pa_subscription_mask_t(PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE |
                                    PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_CARD |
-                                   PA_SUBSCRIPTION_MASK_SINK_INPUT),
+                                   PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT),
             nullptr, nullptr));
         askForPlayers();
         askForPorts();
@@ -159,6 +159,7 @@ void PulseAudioServer::askForPorts() {
             PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
             self.m_newInputs.clear();
             self.m_newOutputs.clear();
+            self.m_newSources.clear();
             self.m_machineMonitors.clear();
             self.m_defaultSource = info ? info->default_source_name : nullptr;
             self.m_defaultSink = info ? info->default_sink_name : nullptr;
@@ -180,12 +181,26 @@ void PulseAudioServer::askForPorts() {
     forget(pa_context_get_source_info_list(
         m_context,
         [](pa_context *, const pa_source_info *info, int end, void *data) {
+            if (end || !info)
+                return;
+            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
+            self.m_newSources[info->index] = info->name;
+            // What an output plays is an input only for those who have chosen it.
+            if (info->monitor_of_sink == PA_INVALID_INDEX || info->name == self.m_defaultSource)
+                self.m_newInputs << portsOf(*info);
+        },
+        this));
+    forget(pa_context_get_source_output_info_list(
+        m_context,
+        [](pa_context *, const pa_source_output_info *info, int end, void *data) {
             PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
             if (end)
                 return self.takePorts();
-            // What an output plays is an input only for those who have chosen it.
-            if (info && (info->monitor_of_sink == PA_INVALID_INDEX || info->name == self.m_defaultSource))
-                self.m_newInputs << portsOf(*info);
+            const QByteArray group = info ? echoGroupOf(info->proplist) : QByteArray();
+            for (PulseAudioPort &place : self.m_newInputs) {
+                if (!group.isEmpty() && place.echoGroup == group)
+                    place.original = self.m_newSources[info->source];
+            }
         },
         this));
 }
@@ -295,6 +310,13 @@ const PulseAudioPort *PulseAudioServer::find(Direction direction, const QString 
     const auto found =
         std::ranges::find(all, uid, [](const PulseAudioPort &place) { return place.port.uid; });
     return found == all.end() ? nullptr : &*found;
+}
+
+const PulseAudioPort &PulseAudioServer::heardAt(const PulseAudioPort &input) const {
+    const auto found = std::ranges::find_if(m_inputs, [&](const PulseAudioPort &other) {
+        return m_improvesInputs ? other.original == input.device : other.device == input.original;
+    });
+    return found == m_inputs.end() ? input : *found;
 }
 
 void PulseAudioServer::setVolume(const QByteArray &source, const pa_cvolume &volume) {

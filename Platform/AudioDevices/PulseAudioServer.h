@@ -70,6 +70,9 @@ public:
         return direction == Direction::Input ? m_inputs : m_outputs;
     }
     const PulseAudioPort *find(Direction direction, const QString &uid) const;
+    void improveInputs(bool improves) { m_improvesInputs = improves; }
+    /// Where an input is to be heard: as the server improves it, or as the microphone gives it.
+    const PulseAudioPort &heardAt(const PulseAudioPort &input) const;
     void setVolume(const QByteArray &source, const pa_cvolume &volume);
     bool isOtherAudioPlaying() const { return m_isOtherAudioPlaying; }
     /// Null where the sound goes through the port already, and would without anybody's choice.
@@ -109,12 +112,13 @@ private:
     pa_context *m_context = nullptr;
 
     QList<PulseAudioPort> m_inputs, m_outputs, m_newInputs, m_newOutputs;
+    std::map<uint32_t, QByteArray> m_newSources;
     QByteArray m_defaultSource, m_defaultSink;
     /// What the machine's own outputs play.
     QByteArrayList m_machineMonitors;
     /// The default that the system took for want of a microphone, until it has another one.
     QByteArray m_fallbackSource;
-    bool m_hasAnswered = false, m_asksTooEarly = false;
+    bool m_hasAnswered = false, m_asksTooEarly = false, m_improvesInputs = true;
     bool m_isOtherAudioPlaying = false, m_hasFoundPlayer = false;
     int m_questions = 0, m_answers = 0;
     /// Calls that wait for the answer of this number.

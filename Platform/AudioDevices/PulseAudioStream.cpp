@@ -54,7 +54,8 @@ bool PulseAudioStream::connect(const PulseAudioPort &place, Error *error) {
     const AudioFormat format = m_ring->format();
     const bool isInput = m_direction == Direction::Input;
     const pa_sample_spec spec{PA_SAMPLE_FLOAT32NE, uint32_t(format.sampleRate), uint8_t(format.channels)};
-    const pa_channel_map channels = channelsFor(place, format.channels);
+    const PulseAudioPort &device = isInput ? m_server->heardAt(place) : place;
+    const pa_channel_map channels = channelsFor(device, format.channels);
     pa_proplist *properties = pa_proplist_new();
     // Only what has a role is asked to be silent during a call, and the application with it.
     const bool hasRole = !isInput && !m_isMonitor;
@@ -81,13 +82,13 @@ bool PulseAudioStream::connect(const PulseAudioPort &place, Error *error) {
     if (isInput) {
         buffer.fragsize = uint32_t(CaptureSeconds * format.sampleRate) * uint32_t(frameSize());
         // Of many microphones, the first ones count; the two of a pair are mixed.
-        if (place.channels.channels > 2)
+        if (device.channels.channels > 2)
             flags |= PA_STREAM_NO_REMAP_CHANNELS;
         pa_stream_set_read_callback(
             m_stream,
             [](pa_stream *, size_t, void *self) { static_cast<PulseAudioStream *>(self)->capture(); }, this);
         result =
-            pa_stream_connect_record(m_stream, place.device.constData(), &buffer, pa_stream_flags_t(flags));
+            pa_stream_connect_record(m_stream, device.device.constData(), &buffer, pa_stream_flags_t(flags));
     } else {
         const auto bytes = [&](double seconds) {
             return uint32_t(seconds * format.sampleRate) * uint32_t(frameSize());
@@ -108,7 +109,7 @@ bool PulseAudioStream::connect(const PulseAudioPort &place, Error *error) {
             m_stream, [](pa_stream *, size_t, void *self) { static_cast<PulseAudioStream *>(self)->play(); },
             this);
         result = pa_stream_connect_playback(
-            m_stream, place.device.constData(), &buffer, pa_stream_flags_t(flags), nullptr, nullptr);
+            m_stream, device.device.constData(), &buffer, pa_stream_flags_t(flags), nullptr, nullptr);
     }
     return result >= 0 || fail(error, m_server->error());
 }

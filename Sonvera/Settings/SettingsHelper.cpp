@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Services/KTUILockSettingsViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
+#include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
@@ -150,8 +151,7 @@ void SettingsHelper::init() {
     };
     condition("hasCloudFolder", [] { return CloudContainer::shared() != nullptr; });
     condition("isAACEncoderAvailable", AudioFileConverter::AACEncoderAvailable);
-    // The sound servers give a microphone's sound as it is.
-    condition("canImproveSound", [] { return false; });
+    condition("canImproveSound", [] { return AudioSession::shared()->canImproveInputs(); });
     condition("hasTrash", TrashViewController::hasTrash);
     condition("isUseiCloud", UserDefaults::isUseiCloud);
     condition("canReportUsage", KTAKAnalyticsHelper::canReport);

@@ -265,6 +265,42 @@ TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
     EXPECT_EQ(input(), chosen);
 }
 
+TEST_F(PulseAudioDevicesTest, RecordsWithoutEchoesWhereTheServerTakesThemOut) {
+    server.start({u"module-null-source source_name=mic"_s});
+    connect();
+    EXPECT_FALSE(session->canImproveInputs());
+    server.load(
+        u"module-echo-cancel source_name=clear source_master=mic sink_master=null aec_method=speex"_s);
+    ASSERT_TRUE(waitUntil([&] { return session->canImproveInputs(); }));
+    const struct {
+        QString mode, chosen, heard;
+    } cases[] = {
+        {AudioMode::Default, u"mic"_s, u"clear"_s},
+        {AudioMode::Default, u"clear"_s, u"clear"_s},
+        {AudioMode::Measurement, u"mic"_s, u"mic"_s},
+        {AudioMode::Measurement, u"clear"_s, u"mic"_s},
+    };
+    const auto numberOf = [&](const QString &source) {
+        for (const QString &line : server.control({u"list"_s, u"short"_s, u"sources"_s}).split(u'\n')) {
+            if (line.section(u'\t', 1, 1) == source)
+                return line.section(u'\t', 0, 0);
+        }
+        return QString();
+    };
+    for (const auto &one : cases) {
+        ASSERT_TRUE(session->setMode(one.mode));
+        ASSERT_TRUE(session->setPreferredInput(one.chosen));
+        ASSERT_TRUE(engine->start());
+        // The last one recorded is ours.
+        EXPECT_TRUE(waitUntil([&] {
+            const QString streams = server.control({u"list"_s, u"short"_s, u"source-outputs"_s});
+            return streams.section(u'\n', -1).section(u'\t', 1, 1) == numberOf(one.heard);
+        })) << one.mode.toStdString()
+            << ' ' << one.chosen.toStdString();
+        engine->pause();
+    }
+}
+
 TEST_F(PulseAudioDevicesTest, KnowsWhetherAnotherProgramPlays) {
     server.start();
     connect();
