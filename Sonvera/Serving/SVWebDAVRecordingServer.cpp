@@ -134,7 +134,9 @@ QString SVWebDAVRecordingServer::pageOfMemos(const QString &notice) const {
 QString SVWebDAVRecordingServer::mimeTypeForRespondingToRequest(
     const Request &request, bool *prefersDownload) {
     *prefersDownload = !request->url().query().isNull();
-    return KTNSWebDAVFileServer::mimeTypeForRespondingToRequest(request, prefersDownload);
+    const QString type = KTNSWebDAVFileServer::mimeTypeForRespondingToRequest(request, prefersDownload);
+    // Browsers play WAV only under its former name.
+    return type == u"audio/vnd.wave" ? u"audio/wav"_s : type;
 }
 
 // The memos

@@ -91,6 +91,7 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     EXPECT_THAT(titles(), UnorderedElementsAre(u"Walk"_s, u"R&B é#%"_s));
     EXPECT_EQ(served().size(), 2);
     EXPECT_EQ(ask("GET /R%26B%20%C3%A9%23%25.wav"), 200);
+    EXPECT_TRUE(answer.contains("Content-Type: audio/wav\r\n"));
     EXPECT_GE(body().size(), walk.size());
     EXPECT_TRUE(QDir(Containers::documents() + "/Inbox").isEmpty());
     // A name that files can't have mustn't lead to another memo that has one like it.
