@@ -153,6 +153,12 @@ public:
 private:
     /// Makes the block that holds the position.
     bool decodeBlock(Error *error) {
+        if (m_position < m_table->silence()) {
+            m_block.clear();
+            m_blockStart = 0;
+            m_blockEnd = m_table->silence();
+            return true;
+        }
         const qint64 index = m_table->indexOf(m_position);
         if (index != m_next || !m_decoder.isOpen()) {
             m_next = std::max<qint64>(index - m_table->preroll(), 0);
@@ -181,6 +187,8 @@ private:
             mixChannels(m_block.data(), given, mixed.data(), channels, qint64(m_block.size()) / given);
             m_block = std::move(mixed);
         }
+        const qint64 unheard = qint64(m_table->entry(index).unheard) * channels;
+        m_block.erase(m_block.begin(), m_block.begin() + std::min(unheard, qint64(m_block.size())));
         return true;
     }
 

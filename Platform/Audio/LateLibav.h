@@ -29,6 +29,8 @@ void *libavFilterFunction(const char *name);
 #define av_channel_layout_copy LATE_FUNCTION(libavFunction, av_channel_layout_copy)
 #define av_channel_layout_default LATE_FUNCTION(libavFunction, av_channel_layout_default)
 #define av_channel_layout_uninit LATE_FUNCTION(libavFunction, av_channel_layout_uninit)
+#define av_dict_free LATE_FUNCTION(libavFunction, av_dict_free)
+#define av_dict_set LATE_FUNCTION(libavFunction, av_dict_set)
 #define av_find_input_format LATE_FUNCTION(libavFunction, av_find_input_format)
 #define av_frame_alloc LATE_FUNCTION(libavFunction, av_frame_alloc)
 #define av_frame_free LATE_FUNCTION(libavFunction, av_frame_free)

@@ -1,5 +1,6 @@
 #include "Platform/Audio/PacketTable.h"
 
+#include "Platform/Audio/MovieEdits.h"
 #include "Platform/Audio/PacketDecoder.h"
 #include "Platform/Audio/Riff.h"
 
@@ -7,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 constexpr qint64 PcmFramesInPacket = 4096;
@@ -50,34 +52,13 @@ int prerollOf(AVCodecID codec) {
     }
 }
 
-/// Whether the file tells its packets in pieces, so that its header doesn't list them all. Nothing when it
-/// can't be read.
-std::optional<bool> hasFragments(const DiskFile &file, Error *error) {
-    const auto length = file.size(error);
-    if (!length)
-        return {};
-    const qint64 fileSize = qint64(*length);
-    for (qint64 offset = 0; offset + 16 <= fileSize;) {
-        const QByteArray header = file.readAt(quint64(offset), 16, error);
-        if (header.isNull())
-            return {};
-        if (header.mid(4, 4) == "moof")
-            return true;
-        qint64 size = qFromBigEndian<quint32>(header.constData());
-        if (size == 1)
-            size = qFromBigEndian<qint64>(header.constData() + 8);
-        if (size < 8 || size > fileSize - offset)
-            return false;
-        offset += size;
-    }
-    return false;
-}
-
 /// The packets of a stream, in the stream's own unit of time. What lies outside start…end isn't part of the
 /// sound.
 struct Listing {
     std::vector<PacketTable::Entry> entries;
     qint64 start = 0, end = 0;
+    /// From the start on.
+    qint64 silence = 0;
     /// Some containers don't tell how long the last packet is.
     bool isLastOpen = false;
 };
@@ -94,29 +75,9 @@ Listing listed(AVStream *stream, const AVPacket &packet, AVRational sample) {
     Listing listing;
     const int count = avformat_index_get_entries_count(stream);
     listing.entries.reserve(size_t(count));
-    const auto at = [&](int index) -> const AVIndexEntry & {
-        return *avformat_index_get_entry(stream, index);
-    };
-    const auto isUnheard = [&](int index) { return bool(at(index).flags & AVINDEX_DISCARD_FRAME); };
-    const auto add = [&](int index, int64_t time) {
-        listing.entries.push_back({at(index).pos, at(index).size, time});
-    };
-    int lastHeard = count - 1;
-    while (lastHeard > 0 && isUnheard(lastHeard))
-        --lastHeard;
-    bool isHeard = false;
     for (int index = 0; index < count; ++index) {
-        // Where the file's list of edits leaves something out, the packets before the next stretch only
-        // prepare the decoder for it.
-        if (isHeard && index < lastHeard && isUnheard(index)) {
-            int next = index;
-            while (isUnheard(next))
-                ++next;
-            for (index = std::max(index, next - prerollOf(stream->codecpar->codec_id)); index < next; ++index)
-                add(index, at(next).timestamp);
-        }
-        add(index, at(index).timestamp);
-        isHeard |= !isUnheard(index);
+        const AVIndexEntry &entry = *avformat_index_get_entry(stream, index);
+        listing.entries.push_back({entry.pos, entry.size, 0, entry.timestamp});
     }
     if (!count)
         return listing;
@@ -124,6 +85,54 @@ Listing listed(AVStream *stream, const AVPacket &packet, AVRational sample) {
         listing.entries.front().firstFrame + av_rescale_q(skipped(packet, false), sample, stream->time_base);
     listing.end = listing.start + std::max<qint64>(stream->duration, 0);
     return listing;
+}
+
+/// What is heard of the packets in `all` when they are played as a movie's edits say. Nothing when those ask
+/// for an absurd number of them.
+std::optional<Listing> edited(
+    const Listing &all, const std::vector<MovieEdit> &edits, qint64 preroll, qint64 longestSilence) {
+    using Entry = PacketTable::Entry;
+    const std::vector<Entry> &packets = all.entries;
+    const size_t most = packets.size() * 16 + (1 << 20);
+    Listing heard;
+    const auto add = [&](qint64 index, qint64 time, qint64 unheard) {
+        const Entry &packet = packets[size_t(std::max<qint64>(index, 0))];
+        heard.entries.push_back({packet.offset, packet.size, int(unheard), time});
+    };
+    qint64 next = 0, silence = 0;
+    for (const MovieEdit &edit : edits) {
+        const qint64 end = edit.start < 0 ? edit.start : std::min(edit.start + edit.duration, all.end);
+        if (edit.start >= end) {
+            silence += edit.duration;
+            continue;
+        }
+        const bool isFirst = heard.entries.empty();
+        silence = std::min(silence, longestSilence);
+        longestSilence -= silence;
+        // Twice, or else the packets might seem to follow each other evenly, and be copied.
+        for (int count = 0; count < 2 && silence && !isFirst; ++count)
+            add(next - 1, heard.end, Entry::All);
+        if (isFirst)
+            heard.silence = silence;
+        heard.end += std::exchange(silence, edit.duration - (end - edit.start));
+        const auto behind = std::ranges::upper_bound(packets, edit.start, {}, &Entry::firstFrame);
+        next = std::max<qint64>(behind - packets.begin() - 1, 0);
+        // The first packets stand where they are in the file, so that they can be copied. The others that
+        // only prepare the decoder take no time.
+        const qint64 offset = heard.end - edit.start;
+        for (qint64 index = isFirst ? std::max<qint64>(next - preroll, 0) : next - preroll; index < next;
+             ++index)
+            add(index, isFirst ? packets[size_t(index)].firstFrame + offset : heard.end, Entry::All);
+        for (; next < qint64(packets.size()) && packets[size_t(next)].firstFrame < end; ++next) {
+            const qint64 early =
+                isFirst ? 0 : std::max<qint64>(edit.start - packets[size_t(next)].firstFrame, 0);
+            add(next, packets[size_t(next)].firstFrame + early + offset, early);
+        }
+        heard.end += end - edit.start;
+        if (heard.entries.size() > most)
+            return {};
+    }
+    return heard;
 }
 
 /// By reading them all. `packet` is the first one.
@@ -141,7 +150,7 @@ int scan(AVFormatContext *container, LibavFile &io, AVStream *stream, AVPacket *
             const qint64 time = packet->pts != AV_NOPTS_VALUE ? packet->pts : listing.end;
             if (listing.entries.empty())
                 listing.start = time + skip(false);
-            listing.entries.push_back({packet->pos, packet->size, time});
+            listing.entries.push_back({packet->pos, packet->size, 0, time});
             listing.end = time + packet->duration - skip(true);
             listing.isLastOpen = packet->duration <= 0;
             if (isMp3)
@@ -215,21 +224,26 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     const auto failAsCorrupt = [&] {
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
     };
+    const auto outline = readMovieOutline(file, error);
+    if (!outline)
+        return false;
     AVFormatContext *context = avformat_alloc_context();
     context->pb = io.context();
     // No playlists or other formats that lead elsewhere.
     context->format_whitelist = av_strdup("mov,mp4,m4a,3gp,3g2,mj2,mp3,aac,wav,aiff,caf");
     // Else libav shows the file to each of its hundreds of formats.
     const bool isMpeg4 = file.readAt(4, 4) == "ftyp";
-    int result = avformat_open_input(&context, "", isMpeg4 ? av_find_input_format("mov") : nullptr, nullptr);
+    AVDictionary *options = nullptr;
+    // It knows whole packets only, and takes silence within the sound for a stretch of it.
+    if (!outline->edits.empty())
+        av_dict_set(&options, "ignore_editlist", "1", 0);
+    int result = avformat_open_input(&context, "", isMpeg4 ? av_find_input_format("mov") : nullptr, &options);
+    av_dict_free(&options);
     if (result < 0)
         return fail(error, io.error(result));
     const FormatContext container(context);
     const bool isMovie = !std::strncmp(container->iformat->name, "mov", 3);
-    const auto isInPieces = isMovie ? hasFragments(file, error) : false;
-    if (!isInPieces)
-        return false;
-    const bool isListed = isMovie && !*isInPieces;
+    const bool isListed = isMovie && !outline->isInPieces;
     if (!isListed && (result = avformat_find_stream_info(context, nullptr)) < 0)
         return fail(error, io.error(result));
 
@@ -277,13 +291,36 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
         listing = listed(stream, *packet, sample);
     else if ((result = scan(context, io, stream, packet.get(), sample, listing)) < 0)
         return fail(error, io.error(result));
+    // Whatever the header claims, the sound ends with its last packet, and none lasts for hours.
+    if (const size_t count = listing.entries.size(); count > 1 && !bits) {
+        constexpr qint64 LongestPacket = 1 << 16;
+        const auto lasting = [&](qint64 frames) -> qint64 {
+            return av_rescale_q(frames, sample, stream->time_base);
+        };
+        const qint64 last = listing.entries[count - 1].firstFrame;
+        const qint64 lastLength =
+            std::max(last - listing.entries[count - 2].firstFrame, lasting(PcmFramesInPacket));
+        listing.end = std::min(
+            {listing.end, last + lastLength, listing.start + lasting(qint64(count) * LongestPacket)});
+    }
+    if (isListed && !outline->edits.empty()) {
+        constexpr qint64 Day = 24 * 60 * 60;
+        auto heard = edited(listing, outline->edits, m_preroll, av_rescale_q(Day, {1, 1}, stream->time_base));
+        if (!heard)
+            return failAsCorrupt();
+        listing = std::move(*heard);
+    }
     m_entries = std::move(listing.entries);
     if (!findRealFormat(file, error))
         return false;
     const AVRational frame{1, m_format.format.sampleRate};
-    for (Entry &entry : m_entries)
+    for (Entry &entry : m_entries) {
         entry.firstFrame = av_rescale_q(entry.firstFrame - listing.start, stream->time_base, frame);
+        if (entry.unheard && entry.unheard != Entry::All)
+            entry.unheard = int(av_rescale_q(entry.unheard, stream->time_base, frame));
+    }
     m_length = std::max<qint64>(av_rescale_q(listing.end - listing.start, stream->time_base, frame), 0);
+    m_silence = av_rescale_q(listing.silence, stream->time_base, frame);
     if (listing.isLastOpen) {
         PacketDecoder decoder;
         std::vector<float> samples;
@@ -292,13 +329,6 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
             return false;
         decoder.decode(last.get(), samples);
         m_length += qint64(samples.size()) / std::max(decoder.format().channels, 1);
-    }
-    // Whatever the header claims, the sound ends with its last packet, and none lasts for hours.
-    if (const size_t count = m_entries.size(); count > 1 && !bits) {
-        constexpr qint64 LongestPacket = 1 << 16;
-        const qint64 last = m_entries[count - 1].firstFrame;
-        const qint64 lastLength = std::max(last - m_entries[count - 2].firstFrame, PcmFramesInPacket);
-        m_length = std::min({m_length, last + lastLength, qint64(count) * LongestPacket});
     }
     return true;
 }
@@ -352,7 +382,7 @@ PacketTable::Entry PacketTable::entry(qint64 index) const {
         return m_entries[size_t(index)];
     const qint64 first = index * PcmFramesInPacket;
     const qint64 frames = std::min(PcmFramesInPacket, m_length - first);
-    return {m_dataOffset + first * m_bytesPerFrame, int(frames * m_bytesPerFrame), first};
+    return {m_dataOffset + first * m_bytesPerFrame, int(frames * m_bytesPerFrame), 0, first};
 }
 
 qint64 PacketTable::indexOf(qint64 frame) const {

@@ -3,14 +3,19 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Libav.h"
 
+#include <limits>
 #include <vector>
 
 /// Where the packets of a file's sound lie and which frames they hold.
 class PacketTable {
 public:
     struct Entry {
+        static constexpr int All = std::numeric_limits<int>::max();
+
         qint64 offset = 0;
         int size = 0;
+        /// So many frames at its start are left out.
+        int unheard = 0;
         /// Negative in what precedes the sound proper.
         qint64 firstFrame = 0;
     };
@@ -20,6 +25,8 @@ public:
     const AudioFileFormat &format() const { return m_format; }
     const AVCodecParameters &codec() const { return *m_codec; }
     qint64 length() const { return m_length; }
+    /// So many frames at the start are silent, whatever the packets hold.
+    qint64 silence() const { return m_silence; }
     int bitRate() const;
     /// Whether a decoder has been opened for it.
     bool wasTried() const { return !m_entries.empty(); }
@@ -40,7 +47,7 @@ private:
 
     AudioFileFormat m_format;
     CodecParameters m_codec;
-    qint64 m_length = 0;
+    qint64 m_length = 0, m_silence = 0;
     qint64 m_preroll = 0;
     /// Compressed sound, its frames counted in m_format's sample rate.
     std::vector<Entry> m_entries;

@@ -139,36 +139,53 @@ TEST(DamagedFile, IsReadOrRefused) {
 }
 
 TEST(AudioFileReaderTest, PlaysTheStretchesThatAFileNames) {
-    QTemporaryDir folder;
+    const QTemporaryDir folder;
     const QString path = folder.filePath("cut.m4a");
     const AudioFormat format{44100, 1};
-    AudioBuffer sound(format);
-    for (const double frequency : {440, 880, 1760}) {
-        const AudioBuffer more = tone(format, 2, frequency);
-        const qint64 old = sound.frames();
-        sound.resize(old + more.frames());
-        std::copy_n(more.samples(), more.frames(), sound.samples(old));
-    }
-    saveSound(path, sound);
-    Mpeg4Document document;
-    ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
-    Box &track = *tracksOf(document.movie()).front();
-    const quint64 second = movieTimescale(document.movie());
-    const qint64 priming = editsOf(track).front().mediaStart;
-    setEdits(track, {{second * 2, priming + 4 * 44100}, {second * 2, priming}});
-    setTrackDuration(track, second * 4);
-    ASSERT_TRUE(document.commit());
+    saveSound(path, tone(format, 4, 440, 0.1f));
+    const auto intact = AudioFileReader::open(path);
+    const AudioBuffer whole = readAll(*intact);
+    const qint64 priming = -intact->firstFrameOf(0);
+    constexpr qint64 Silence = -1;
+    struct Stretch {
+        qint64 from, length;
+    };
+    const std::vector<Stretch> cases[] = {
+        {{100'000, 30'001}, {5000, 70'000}, {75'000, 500}},
+        {{Silence, 44'100}, {0, 50'000}},
+        {{Silence, 1024}, {50'333, 20'000}, {Silence, 3000}, {0, 20'000}, {Silence, 5000}},
+    };
+    for (const std::vector<Stretch> &stretches : cases) {
+        Mpeg4Document document;
+        ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+        setMovieTimescale(document.movie(), quint32(format.sampleRate));
+        Box &track = *tracksOf(document.movie()).front();
+        std::vector<Mpeg4Edit> edits;
+        AudioBuffer expected(format);
+        qint64 soundEnd = 0;
+        for (const auto &[from, length] : stretches) {
+            edits.push_back({quint64(length), from == Silence ? from : priming + from});
+            const qint64 end = expected.frames();
+            expected.resize(end + length);
+            if (from == Silence)
+                continue;
+            std::copy_n(whole.samples(from), length, expected.samples(end));
+            soundEnd = end + length;
+        }
+        expected.resize(soundEnd);
+        setEdits(track, edits);
+        ASSERT_TRUE(document.commit());
+        document.close();
 
-    const auto reader = AudioFileReader::open(path);
-    ASSERT_TRUE(reader);
-    const AudioBuffer heard = readAll(*reader);
-    EXPECT_NEAR(double(heard.frames()), 4 * 44100, 1024);
-    const struct { double frequency, from; } parts[] = {{1760, 0}, {440, 2}};
-    for (const auto &[frequency, from] : parts)
-        for (const double other : {440, 880, 1760})
-            EXPECT_NEAR(strength(heard, other, qint64((from + 0.1) * 44100), qint64(1.8 * 44100)),
-                other == frequency ? 0.5 : 0, 0.05)
-                << from << other;
+        const auto reader = AudioFileReader::open(path);
+        ASSERT_TRUE(reader);
+        const AudioBuffer heard = readAll(*reader);
+        EXPECT_EQ(difference(heard, expected), 0);
+        reader->seek(soundEnd - 1000);
+        AudioBuffer end(format, 1000);
+        ASSERT_EQ(reader->read(end.samples(), 1000), 1000);
+        EXPECT_TRUE(std::equal(end.samples(), end.samples(1000), expected.samples(soundEnd - 1000)));
+    }
 }
 
 TEST(AudioFileReaderTest, ReadsAChangedFileAnewWhileWhatItWasIsKept) {
