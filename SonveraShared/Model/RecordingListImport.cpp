@@ -144,8 +144,10 @@ Recording::Pointer RecordingList::takeBackFromTrash(
         ReservedFileName name;
     };
     auto extras = MemoExtras::extrasInTrash(trashed);
-    // Without them, it had better stay there.
-    if (!extras) {
+    // A memo may have been deleted with several files. One may have several parts.
+    auto editList = MemoExtras::editListOfTrashed(trashed);
+    // Without these, it had better stay there.
+    if (!extras || !editList) {
         fail(error, Error::cocoa(CocoaError::FileReadUnknown, trashed.path()));
         return nullptr;
     }
@@ -159,24 +161,22 @@ Recording::Pointer RecordingList::takeBackFromTrash(
         return place;
     };
     const Url place = findPlace(trashed, trashed.lastPathComponent());
-    // A memo may have been deleted with several files. One may have several parts.
-    EditList editList = MemoExtras::editListOfTrashed(trashed);
     QHash<QString, Url> places{{trash.formerPathOf(trashed), place}};
-    const auto parts = editList.isEmpty() ? QHash<QString, Url>() : trash.partsOf(trashed, editList);
+    const auto parts = editList->isEmpty() ? QHash<QString, Url>() : trash.partsOf(trashed, *editList);
     for (const auto &[former, file] : parts.asKeyValueRange())
         places.insert(former, findPlace(file, Url::fromFilePath(former, false).lastPathComponent()));
     if (moves.size() != parts.size() + 1) {
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown, trashed.path()));
         return nullptr;
     }
-    for (qsizetype index = 0; index < editList.size(); ++index) {
-        SoundPart part = editList[index];
+    for (qsizetype index = 0; index < editList->size(); ++index) {
+        SoundPart part = (*editList)[index];
         part.file = places.value(part.file.path(), part.file);
-        editList.setPart(index, part);
+        editList->setPart(index, part);
     }
-    if (!editList.isEmpty()) {
+    if (!editList->isEmpty()) {
         QVariantMap information = extras->value(MemoExtras::informationKey).toMap();
-        information.insert(Recording::sourceFileDescriptionsKey, editList.toStored(place));
+        information.insert(Recording::sourceFileDescriptionsKey, editList->toStored(place));
         extras->insert(MemoExtras::informationKey, information);
     }
     const MemoFile file(trashed);

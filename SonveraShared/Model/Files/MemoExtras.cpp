@@ -362,13 +362,17 @@ bool keepForFile(const QVariantMap &givenExtras, const MemoFile &file, const QSt
     return setAll(lostFileStore(), extras, keyForLostFile(fileName, file.uid, file.fingerprint));
 }
 
-EditList editListOfTrashed(const Url &trashed) {
-    const QVariantMap kept =
-        trashStore()->propertyWithName(informationKey, trashed.lastPathComponent()).toMap();
-    const QVariantMap information =
-        kept.contains(editListKey)
-            ? kept
-            : RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError();
+std::optional<EditList> editListOfTrashed(const Url &trashed) {
+    const auto kept = entryIn(trashStore(), trashed.lastPathComponent());
+    if (!kept)
+        return {};
+    QVariantMap information = kept->value(informationKey).toMap();
+    if (!information.contains(editListKey)) {
+        Error error;
+        information = RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError(&error);
+        if (error && !isDamage(error) && error.domain() != RecordingFileErrorDomain)
+            return {};
+    }
     return EditList::fromStored(information.value(editListKey)).value_or(EditList());
 }
 

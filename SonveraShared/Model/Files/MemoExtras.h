@@ -57,8 +57,9 @@ struct RemovedFile {
 std::optional<QVariantMap> extrasInTrash(const Url &trashed);
 /// For a file that is about to get that name, as if it had been lost under it: whoever finds it takes them.
 bool keepForFile(const QVariantMap &extras, const MemoFile &file, const QString &fileName);
-/// The edit list of the deleted memo that has that file; empty where its sound is one whole file.
-EditList editListOfTrashed(const Url &trashed);
+/// The edit list of the deleted memo that has that file; empty where its sound is one whole file. Nothing
+/// when it can't be read now.
+std::optional<EditList> editListOfTrashed(const Url &trashed);
 /// What was kept for files that have left the trash.
 void forgetExtrasOutOfTrash();
 

@@ -46,7 +46,9 @@ Url TrashedFiles::fileThatWas(const QString &formerPath, const QString &uid) con
 QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &editList) const {
     const File own = m_files.value(trashed);
     QHash<QString, Url> parts;
-    for (const SoundPart &part : editList.isEmpty() ? MemoExtras::editListOfTrashed(trashed) : editList) {
+    const EditList list =
+        editList.isEmpty() ? MemoExtras::editListOfTrashed(trashed).value_or(EditList()) : editList;
+    for (const SoundPart &part : list) {
         const QString path = part.file.path();
         // Other memos may have had files of that name; the memo's own went together.
         const auto distance = [&](const File &file) { return std::abs(file.date - own.date); };

@@ -7,8 +7,10 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
@@ -325,4 +327,11 @@ TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
     EXPECT_EQ(back->uid(), memo->uid());
     EXPECT_EQ(back->date(), Date(700000000));
     EXPECT_EQ(back->tags(), u"\"t\""_s);
+
+    // A memo that nothing else is known about says it itself, unless it's out of reach.
+    ASSERT_TRUE(back->commitSynchronously(true));
+    ASSERT_TRUE(QFile::copy(back->currentURL().path(), trashed.path()));
+    EXPECT_EQ(MemoExtras::editListOfTrashed(trashed)->size(), 3);
+    const FailingFileReads failure(1);
+    EXPECT_FALSE(MemoExtras::editListOfTrashed(trashed));
 }
