@@ -5,6 +5,8 @@
 namespace {
 // Damaged files may nest boxes without end.
 constexpr int deepestLevel = 16;
+// With what it takes to look through many of them.
+constexpr quint64 boxCost = 512;
 
 /// How many bytes stand before the children of a box, or -1 for a leaf.
 qsizetype prefixSize(BoxType type, BoxType parent, QByteArrayView content) {
@@ -44,8 +46,8 @@ qsizetype prefixSize(BoxType type, BoxType parent, QByteArrayView content) {
     }
 }
 
-/// `room` is how many boxes there may still be; the rest of the content stays one piece.
-Box parseContent(const BoxHeader &header, QByteArrayView content, BoxType parent, int level, size_t &room) {
+Box parseContent(
+    const BoxHeader &header, QByteArrayView content, BoxType parent, int level, ReadingBudget &budget) {
     Box box;
     box.type = header.type;
     box.hasWideSize = header.headerSize == 16;
@@ -58,11 +60,10 @@ Box parseContent(const BoxHeader &header, QByteArrayView content, BoxType parent
     while (position < content.size()) {
         auto rest = content.sliced(position);
         auto child = parseBoxHeader(rest.first(std::min<qsizetype>(rest.size(), 16)), 0, rest.size());
-        if (!child || child->isOpenEnded || room == 0)
+        if (!child || child->isOpenEnded || !budget.take(1, boxCost))
             break;
-        --room;
         auto inside = rest.sliced(child->headerSize, static_cast<qsizetype>(child->contentSize()));
-        box.children.push_back(parseContent(*child, inside, header.type, level + 1, room));
+        box.children.push_back(parseContent(*child, inside, header.type, level + 1, budget));
         position += static_cast<qsizetype>(child->size);
     }
     box.tail = content.sliced(position).toByteArray();
@@ -84,12 +85,16 @@ Box *firstChild(Box &box, BoxType type) {
 }
 } // namespace
 
-std::optional<Box> Box::parse(QByteArrayView bytes) {
+std::optional<Box> Box::parse(QByteArrayView bytes, ReadingBudget &budget) {
     auto header = parseBoxHeader(bytes.first(std::min<qsizetype>(bytes.size(), 16)), 0, bytes.size());
     if (!header || header->size != static_cast<quint64>(bytes.size()))
         return {};
-    size_t room = mostBoxes;
-    return parseContent(*header, bytes.sliced(header->headerSize), 0, 0, room);
+    return parseContent(*header, bytes.sliced(header->headerSize), 0, 0, budget);
+}
+
+std::optional<Box> Box::parse(QByteArrayView bytes) {
+    ReadingBudget budget(static_cast<quint64>(bytes.size()));
+    return parse(bytes, budget);
 }
 
 quint64 Box::size() const {

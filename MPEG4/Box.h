@@ -1,6 +1,7 @@
 #pragma once
 
 #include "MPEG4/BoxHeader.h"
+#include "MPEG4/ReadingBudget.h"
 
 #include <QByteArray>
 
@@ -21,7 +22,9 @@ struct Box {
     /// Its size was stored in 64 bits.
     bool hasWideSize = false;
 
-    /// From the bytes of a whole box, header included. Nothing if they don't hold exactly one.
+    /// From the bytes of a whole box, header included. Nothing if they don't hold exactly one. Boxes that the
+    /// budget doesn't allow stay one piece.
+    static std::optional<Box> parse(QByteArrayView bytes, ReadingBudget &budget);
     static std::optional<Box> parse(QByteArrayView bytes);
 
     quint64 size() const;

@@ -33,7 +33,7 @@ struct BoxHeader {
 /// whole box fits before `end`.
 std::optional<BoxHeader> parseBoxHeader(QByteArrayView bytes, quint64 offset, quint64 end);
 
-/// A sound file has a handful of boxes; a damaged one must not take all memory.
+/// A sound file has a handful of them at its top; walking through a damaged one must end.
 constexpr size_t mostBoxes = 100'000;
 /// The boxes of a file that follow each other from `offset`, up to `end` or the first place that holds none.
 /// No more than the most. Nothing when one can't be read, so that nobody takes the file for shorter than it

@@ -5,6 +5,8 @@
 #include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/SystemLog.h"
 
+#include <set>
+
 namespace {
 // Nero's list counts in 100 ns.
 constexpr quint64 neroUnitsPerMillisecond = 10'000;
@@ -26,13 +28,13 @@ quint32 firstMediaTrackID(const Box &movie) {
 
 template <typename Fits>
 quint32 findReferencedChapterTrack(const Box &movie, const Fits &fits) {
-    std::vector<quint32> referenced;
+    std::set<quint32> referenced;
     for (const Box *track : tracksOf(movie)) {
-        auto ids = referencesOf(*track, fourCharCode("chap"));
-        referenced.insert(referenced.end(), ids.begin(), ids.end());
+        const auto ids = referencesOf(*track, fourCharCode("chap"));
+        referenced.insert(ids.begin(), ids.end());
     }
     for (const Box *track : tracksOf(movie)) {
-        if (fits(*track) && std::count(referenced.begin(), referenced.end(), trackIDOf(*track)))
+        if (fits(*track) && referenced.contains(trackIDOf(*track)))
             return trackIDOf(*track);
     }
     return 0;
@@ -285,7 +287,7 @@ bool MP4CopyTrackEditsToTrack(Mpeg4Document *document, quint32 sourceTrackID, qu
         return false;
     auto edits = editsOf(*source);
     if (edits.empty()) {
-        auto samples = sampleTableOf(*destination) ? readSamples(*sampleTableOf(*destination)) : std::nullopt;
+        const auto samples = document->samplesOf(*destination);
         qint64 start = samples && !samples->empty() ? samples->front().renderingOffset : 0;
         edits = editsOf(*destination);
         edits.push_back({trackDuration(*source), start, false});
@@ -303,7 +305,7 @@ bool MP4CopyTrackEditsToTrack(Mpeg4Document *document, quint32 sourceTrackID, qu
 std::optional<MP4SampleData> MP4ReadSampleData(
     const Mpeg4Document *document, quint32 trackID, quint32 sampleID) {
     const Box *track = document ? trackWithID(document->movie(), trackID) : nullptr;
-    auto samples = track && sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
+    const auto samples = track ? document->samplesOf(*track) : std::nullopt;
     const char *problem = !samples                     ? "no such track"
                           : sampleID == 0              ? "sample id can't be zero"
                           : sampleID > samples->size() ? "no such sample"

@@ -9,14 +9,6 @@ namespace {
 // Offsets of added media start far behind the end of any file.
 constexpr quint64 firstAddedOffset = quint64(1) << 62;
 constexpr quint64 largestMovie = quint64(1) << 29;
-
-/// A few bytes may claim millions of samples, but each has at least one.
-bool isPlausible(const Box &movie, std::optional<quint64> fileSize) {
-    quint64 count = 0;
-    for (const Box *track : tracksOf(movie))
-        count += sampleTableOf(*track) ? sampleCount(*sampleTableOf(*track)) : 0;
-    return fileSize && count <= *fileSize;
-}
 } // namespace
 
 bool Mpeg4Document::create(const QString &path, Error *error) {
@@ -94,10 +86,11 @@ Box &Mpeg4Document::movie() {
         for (int attempt = 0; attempt < 3 && !m_movie; ++attempt) {
             problem = Error::cocoa(CocoaError::FileReadCorruptFile, path());
             auto header = movieHeader(&problem);
-            m_movie =
-                Box::parse(header ? m_file.readAt(header->offset, header->size, &problem) : QByteArray());
+            m_budget = ReadingBudget(m_file.size().value_or(0));
+            m_movie = Box::parse(
+                header ? m_file.readAt(header->offset, header->size, &problem) : QByteArray(), m_budget);
             // Another may have taken its place meanwhile.
-            if (m_movie && (m_movie->type != fourCharCode("moov") || !isPlausible(*m_movie, m_file.size())))
+            if (m_movie && m_movie->type != fourCharCode("moov"))
                 m_movie.reset();
         }
         if (!m_movie) {
@@ -106,7 +99,7 @@ Box &Mpeg4Document::movie() {
             m_file.close();
             m_movie = Box{.type = fourCharCode("moov")};
         }
-        m_isFragmented = m_movie->find("mvex") && joinFragments(*m_movie, m_file, &m_readFailure);
+        m_isFragmented = m_movie->find("mvex") && joinFragments(*m_movie, m_file, m_budget, &m_readFailure);
         if (m_userData)
             setUserData(*std::exchange(m_userData, {}));
     }
@@ -152,11 +145,6 @@ quint64 Mpeg4Document::addMedia(const QByteArray &bytes) {
     return m_added.back().offset;
 }
 
-quint64 Mpeg4Document::roomForMedia() const {
-    const auto size = m_file.size();
-    return size ? *size + (m_addedEnd - firstAddedOffset) : 0;
-}
-
 const Mpeg4Document::AddedMedia *Mpeg4Document::addedAt(quint64 offset) const {
     auto next = std::upper_bound(m_added.begin(), m_added.end(), offset,
         [](quint64 offset, const AddedMedia &added) { return offset < added.offset; });
@@ -181,6 +169,16 @@ QByteArray Mpeg4Document::readMedia(quint64 offset, quint64 size) const {
     if (added->bytes.isNull())
         return read(added->place + start);
     return added->bytes.sliced(static_cast<qsizetype>(start), static_cast<qsizetype>(size));
+}
+
+std::optional<std::vector<Mpeg4Sample>> Mpeg4Document::samplesOf(const Box &track) const {
+    const Box *table = sampleTableOf(track);
+    // The list is soon let go.
+    ReadingBudget budget = m_budget;
+    auto samples = table ? readSamples(*table, budget) : std::nullopt;
+    if (!samples && table && sampleCount(*table) > 0)
+        refuse();
+    return samples;
 }
 
 bool Mpeg4Document::canBeChanged(Error *error) const {

@@ -28,8 +28,8 @@ public:
     const Error &readFailure() const { return m_readFailure; }
     /// The same for what makes no sense, such as more texts than the file has room for.
     void refuse() const { m_readFailure = Error::cocoa(CocoaError::FileReadCorruptFile, path()); }
-    /// How many bytes all samples may have together; 0 when that can't be told.
-    quint64 roomForMedia() const;
+    /// For what is kept of what the file claims.
+    ReadingBudget &budget() const { return m_budget; }
     const QString &path() const { return m_file.path(); }
 
     /// Whether the file still comes in fragments; reads the movie.
@@ -49,6 +49,8 @@ public:
     quint64 addMedia(const QByteArray &bytes);
     /// The bytes of a sample, added ones included; null when the file doesn't hold them.
     QByteArray readMedia(quint64 offset, quint64 size) const;
+    /// Nothing when the track doesn't tell. More than the file can have make the document refuse changes.
+    std::optional<std::vector<Mpeg4Sample>> samplesOf(const Box &track) const;
     /// Writes added samples into the file now, so that they take no memory. They count from the next commit
     /// on.
     bool flushMedia(Error *error = nullptr);
@@ -96,6 +98,7 @@ private:
 
     DiskFile m_file;
     mutable Error m_readFailure;
+    mutable ReadingBudget m_budget;
     std::optional<Box> m_movie;
     /// The movie has the samples of fragments, which the file still needs.
     bool m_isFragmented = false;

@@ -9,7 +9,6 @@
 
 namespace {
 constexpr quint64 largestFragment = 1 << 26;
-constexpr quint64 mostSamples = 1 << 24;
 constexpr quint32 notSync = 0x10000;
 
 enum HeaderFlag { BaseOffset = 1, Description = 2, DefaultDuration = 8, DefaultSize = 16, DefaultFlags = 32 };
@@ -34,9 +33,8 @@ struct JoinedTrack {
     quint64 end = 0;
 };
 
-/// Adds the samples of a run and moves `offset` behind them. `room` is how many more all tracks together may
-/// have: a few bytes may claim millions, but each sample has at least one.
-bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &offset, quint64 &room,
+/// Adds the samples of a run and moves `offset` behind them.
+bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &offset, ReadingBudget &budget,
     JoinedTrack &track) {
     BigEndianReader reader(run.content);
     const quint32 flags = reader.u32();
@@ -44,9 +42,8 @@ bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &off
     if (flags & DataOffset)
         offset = base + quint64(qint64(qint32(reader.u32())));
     const quint32 firstFlags = flags & FirstFlags ? reader.u32() : defaults.flags;
-    if (!reader.ok() || count > room)
+    if (!reader.ok() || !budget.take(count, sizeof(Mpeg4Sample)))
         return false;
-    room -= count;
     for (quint32 i = 0; i < count && reader.ok(); ++i) {
         Mpeg4Sample sample{.offset = offset, .description = defaults.description};
         sample.duration = flags & Duration ? reader.u32() : defaults.duration;
@@ -62,7 +59,7 @@ bool addRun(const Box &run, const Defaults &defaults, quint64 base, quint64 &off
 }
 
 /// `implicitBase` is where a part's samples lie that doesn't tell.
-bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase, quint64 &room,
+bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase, ReadingBudget &budget,
     std::map<quint32, JoinedTrack> &tracks) {
     const Box *header = fragment.find("tfhd");
     BigEndianReader reader(header ? QByteArrayView(header->content) : QByteArrayView());
@@ -93,7 +90,7 @@ bool addTrackFragment(const Box &fragment, quint64 start, quint64 &implicitBase,
     quint64 offset = base;
     const bool isAdded =
         std::all_of(fragment.children.begin(), fragment.children.end(), [&](const Box &child) {
-            return child.type != fourCharCode("trun") || addRun(child, defaults, base, offset, room, track);
+            return child.type != fourCharCode("trun") || addRun(child, defaults, base, offset, budget, track);
         });
     implicitBase = offset;
     return reader.ok() && isAdded;
@@ -105,21 +102,19 @@ bool isOfFragments(BoxType type) {
            type == fourCharCode("ssix") || type == fourCharCode("styp");
 }
 
-bool joinFragments(Box &movie, const DiskFile &file, Error *error) {
+bool joinFragments(Box &movie, const DiskFile &file, ReadingBudget &budget, Error *error) {
     const auto size = file.size(error);
     const auto boxes = size ? readBoxHeaders(file, error) : std::nullopt;
     // More than can be read would be lost.
     if (!boxes || boxes->size() >= mostBoxes)
         return false;
     const quint64 fileSize = *size;
-    quint64 room = std::min(mostSamples, fileSize);
     Box joined = movie;
     std::map<quint32, JoinedTrack> tracks;
     for (Box *track : tracksOf(joined)) {
-        auto samples = sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
-        if (!samples || !isSelfContained(*track) || samples->size() > room)
+        auto samples = sampleTableOf(*track) ? readSamples(*sampleTableOf(*track), budget) : std::nullopt;
+        if (!samples || !isSelfContained(*track))
             return false;
-        room -= samples->size();
         JoinedTrack &added = tracks[trackIDOf(*track)];
         added = {.track = track, .samples = std::move(*samples)};
         for (const Mpeg4Sample &sample : added.samples)
@@ -141,7 +136,7 @@ bool joinFragments(Box &movie, const DiskFile &file, Error *error) {
         if (!fragment ||
             !std::all_of(fragment->children.begin(), fragment->children.end(), [&](const Box &child) {
                 return child.type != fourCharCode("traf") ||
-                       addTrackFragment(child, header.offset, implicitBase, room, tracks);
+                       addTrackFragment(child, header.offset, implicitBase, budget, tracks);
             }))
             return false;
     }

@@ -9,7 +9,7 @@ class Error;
 /// fragments behind the movie. This puts them all into the movie's own tables, so that it needs the fragments
 /// no longer. False, and the movie as it was, when that can't be done; an error only where they can't be
 /// read.
-bool joinFragments(Box &movie, const DiskFile &file, Error *error);
+bool joinFragments(Box &movie, const DiskFile &file, ReadingBudget &budget, Error *error);
 
 /// Boxes at the top of a file that only fragments need.
 bool isOfFragments(BoxType type);

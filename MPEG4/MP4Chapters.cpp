@@ -14,8 +14,8 @@ namespace {
 const QByteArray nothing = " ";
 constexpr qsizetype longestText = 0xffff;
 constexpr int jpegQuality = 90;
-// Whoever makes more of them wants the program to stall.
-constexpr size_t mostChapters = 100'000;
+// With the bookmark that becomes of it, in the list, in the store and on the screen.
+constexpr quint64 chapterCost = 4096;
 
 quint64 toMilliseconds(double seconds) {
     return seconds > 0 ? static_cast<quint64>(seconds * 1000 + 0.5) : 0;
@@ -28,10 +28,7 @@ QString textOf(const QByteArray &bytes) {
 
 /// That of its samples, in the movie's timescale.
 quint64 playedDuration(const Box &movie, const Box &track) {
-    quint64 duration = 0;
-    const auto samples = sampleTableOf(track) ? readSamples(*sampleTableOf(track)) : std::nullopt;
-    for (const Mpeg4Sample &sample : samples.value_or(std::vector<Mpeg4Sample>()))
-        duration += sample.duration;
+    const quint64 duration = sampleTableOf(track) ? durationOfSamples(*sampleTableOf(track)) : 0;
     const quint32 timescale = std::max<quint32>(trackTimescale(track), 1);
     return static_cast<quint64>(static_cast<long double>(duration) * movieTimescale(movie) / timescale);
 }
@@ -132,7 +129,7 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
     std::vector<MP4Chapter_s> list;
     if (MP4GetChapters(&m_document, &list, MP4ChapterTypeAny) == MP4ChapterTypeNone)
         return {};
-    if (list.size() > mostChapters) {
+    if (!m_document.budget().take(list.size(), chapterCost)) {
         m_document.refuse();
         return {};
     }
@@ -144,14 +141,12 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
         start += entry.duration;
     }
     const Box *pictures = trackWithID(m_document.movie(), MP4FindChapterImageTrack(&m_document));
-    auto samples =
-        pictures && sampleTableOf(*pictures) ? readSamples(*sampleTableOf(*pictures)) : std::nullopt;
+    auto samples = pictures ? m_document.samplesOf(*pictures) : std::nullopt;
     if (!samples || !isSelfContained(*pictures))
         return chapters;
     auto placeholders = static_cast<qsizetype>(list.size()) - chapters.size();
     // Many chapters may show one picture, which is kept once.
     QHash<quint64, QByteArray> pictureAt;
-    quint64 room = m_document.roomForMedia();
     for (size_t i = 0; i < samples->size() && i < list.size(); ++i) {
         const Mpeg4Sample &sample = (*samples)[i];
         qsizetype chapter = static_cast<qsizetype>(i) - placeholders;
@@ -160,11 +155,10 @@ std::optional<QList<MP4Chapter>> MP4File::chapters() const {
             continue;
         QByteArray &data = pictureAt[sample.offset];
         if (data.isNull() || quint64(data.size()) != sample.size) {
-            if (sample.size > room) {
+            if (!m_document.budget().take(1, sample.size)) {
                 m_document.refuse();
                 return {};
             }
-            room -= sample.size;
             data = m_document.readMedia(sample.offset, sample.size);
         }
         if (data.isNull())

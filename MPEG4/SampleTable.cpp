@@ -3,8 +3,6 @@
 #include "Platform/Formats/BigEndian.h"
 
 namespace {
-// 100 hours of the usual packets. A table may claim billions in a few bytes.
-constexpr quint32 mostSamples = 1 << 24;
 constexpr quint32 samplesPerChunk = 64;
 
 /// A table of fixed rows behind version, flags and a count, which is cut to what is there.
@@ -139,6 +137,18 @@ quint32 sampleCount(const Box &table) {
     return Sizes(table).count();
 }
 
+quint64 durationOfSamples(const Box &table) {
+    const Rows runs(table.find("stts"), 2);
+    quint64 duration = 0;
+    quint32 left = sampleCount(table);
+    for (quint32 run = 0; run < runs.count() && left > 0; ++run) {
+        const quint32 count = std::min(runs.at(run, 0), left);
+        duration += quint64(count) * runs.at(run, 1);
+        left -= count;
+    }
+    return duration;
+}
+
 std::vector<quint64> readChunkOffsets(const Box &table) {
     std::vector<quint64> offsets;
     if (const Box *wide = table.find("co64")) {
@@ -188,9 +198,9 @@ std::optional<std::vector<MediaExtent>> readChunks(const Box &table) {
     return chunks;
 }
 
-std::optional<std::vector<Mpeg4Sample>> readSamples(const Box &table) {
+std::optional<std::vector<Mpeg4Sample>> readSamples(const Box &table, ReadingBudget &budget) {
     Sizes sizes(table);
-    if (sizes.count() > mostSamples || !(table.find("stsz") || table.find("stz2")))
+    if (!(table.find("stsz") || table.find("stz2")) || !budget.take(sizes.count(), sizeof(Mpeg4Sample)))
         return {};
     std::vector<Mpeg4Sample> samples;
     samples.reserve(sizes.count());

@@ -26,9 +26,11 @@ struct MediaExtent {
 // All of these take a track's "stbl" box.
 
 quint32 sampleCount(const Box &table);
-/// The samples in their order, as far as the tables agree on them. Nothing when a table is missing or
-/// absurdly long.
-std::optional<std::vector<Mpeg4Sample>> readSamples(const Box &table);
+/// How long they last together.
+quint64 durationOfSamples(const Box &table);
+/// The samples in their order, as far as the tables agree on them. Nothing when a table is missing or claims
+/// more than the budget allows.
+std::optional<std::vector<Mpeg4Sample>> readSamples(const Box &table, ReadingBudget &budget);
 /// Replaces the tables of times, sizes and places; the descriptions stay.
 void writeSamples(Box &table, const std::vector<Mpeg4Sample> &samples);
 

@@ -8,9 +8,8 @@
 namespace {
 constexpr quint32 millisecondsPerSecond = 1000;
 constexpr qsizetype longestText = 0xffff;
-// A word each for 100 hours, and what they take together: tables may name one place over and over.
-constexpr quint32 mostTexts = 1 << 20;
-constexpr qsizetype mostTextBytes = 1 << 26;
+// What becomes of a text in a memo, beside its letters.
+constexpr quint64 textCost = 256;
 // In the movie, its preview and its poster, but not enabled: players list the titles and don't draw them.
 constexpr quint32 chapterTrackFlags = 14;
 
@@ -53,21 +52,17 @@ QByteArray cutAtCharacter(const QByteArray &text, qsizetype size) {
 std::vector<MP4TextSample> MP4ReadTextSamples(const Mpeg4Document &document, quint32 trackID) {
     std::vector<MP4TextSample> texts;
     const Box *track = trackWithID(document.movie(), trackID);
-    const Box *table = track ? sampleTableOf(*track) : nullptr;
-    if (table && sampleCount(*table) > mostTexts)
-        document.refuse();
-    auto samples = table && sampleCount(*table) <= mostTexts ? readSamples(*table) : std::nullopt;
+    auto samples = track ? document.samplesOf(*track) : std::nullopt;
     if (!samples || !isSelfContained(*track))
         return texts;
     quint64 start = 0;
-    qsizetype room = mostTextBytes;
     for (const Mpeg4Sample &sample : *samples) {
-        QByteArray bytes = document.readMedia(sample.offset, std::min<quint64>(sample.size, longestText + 2));
-        room -= bytes.size();
-        if (room < 0) {
+        const quint64 size = std::min<quint64>(sample.size, longestText + 2);
+        if (!document.budget().take(1, textCost + size)) {
             document.refuse();
             return {};
         }
+        QByteArray bytes = document.readMedia(sample.offset, size);
         texts.push_back({start, sample.duration, bytes.isNull() ? bytes : textOf(bytes)});
         start += sample.duration;
     }
@@ -76,7 +71,7 @@ std::vector<MP4TextSample> MP4ReadTextSamples(const Mpeg4Document &document, qui
 
 bool MP4AddTextSamples(Mpeg4Document &document, quint32 trackID, const std::vector<MP4TextSample> &texts) {
     Box *track = trackWithID(document.movie(), trackID);
-    auto samples = track && sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
+    auto samples = track ? document.samplesOf(*track) : std::nullopt;
     if (!samples)
         return false;
     for (const MP4TextSample &text : texts) {

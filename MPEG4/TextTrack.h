@@ -15,7 +15,7 @@ struct MP4TextSample {
 };
 
 /// Empty when there is no such track.
-/// More of them than make sense, or longer ones, make the document refuse changes.
+/// More of them than the file can have make the document refuse changes.
 std::vector<MP4TextSample> MP4ReadTextSamples(const Mpeg4Document &document, quint32 trackID);
 /// Adds the samples behind those that are there; the starts follow from the durations. A text that is longer
 /// than 65535 bytes is cut at a character.

@@ -21,7 +21,7 @@ Box *plainSoundTrack(Mpeg4Document &document, int sampleRate, qint64 priming,
     for (Box *track : tracksOf(movie)) {
         if (trackTypeOf(*track) != fourCharCode("soun"))
             continue;
-        auto all = sampleTableOf(*track) ? readSamples(*sampleTableOf(*track)) : std::nullopt;
+        auto all = document.samplesOf(*track);
         auto edits = editsOf(*track);
         qint64 lead = edits.empty() || !all || all->empty() ? 0 : edits.front().mediaStart - priming;
         *unread = lead / packetFrames;

@@ -71,7 +71,7 @@ QByteArray nameIn(const Mpeg4Document &document) {
 /// All samples of the sound track, one after another.
 QByteArray soundIn(const Mpeg4Document &document) {
     QByteArray sound;
-    auto samples = readSamples(*sampleTableOf(*tracksOf(document.movie()).front()));
+    const auto samples = document.samplesOf(*tracksOf(document.movie()).front());
     EXPECT_TRUE(samples);
     for (const Mpeg4Sample &sample : *samples)
         sound += document.readMedia(sample.offset, sample.size);
@@ -97,7 +97,7 @@ protected:
     /// Adds a second of silence-like packets at the end, as a recorder does.
     QByteArray addSamples(char filling) {
         Box &track = *tracksOf(document.movie()).front();
-        auto samples = *readSamples(*sampleTableOf(track));
+        auto samples = *document.samplesOf(track);
         QByteArray added;
         for (int i = 0; i < 40; ++i) {
             QByteArray packet(50 + i, filling);

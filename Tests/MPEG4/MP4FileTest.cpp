@@ -55,7 +55,7 @@ protected:
         const Box *track = trackWithID(file->document().movie(), trackID);
         if (!track)
             return "no track";
-        auto samples = readSamples(*sampleTableOf(*track)).value();
+        const auto samples = file->document().samplesOf(*track).value();
         for (const Mpeg4Sample &sample : samples)
             text += QByteArray::number(sample.duration) + (sample.isSync ? "s " : " ");
         return text.trimmed();

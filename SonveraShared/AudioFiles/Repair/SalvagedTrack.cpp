@@ -10,7 +10,8 @@
 #include <cmath>
 
 // Reads a whole atom; nothing unless it has that name and lies in the file.
-static std::optional<Box> readAtom(RepairStream &stream, quint64 offset, AtomID identifier) {
+static std::optional<Box> readAtom(
+    RepairStream &stream, quint64 offset, AtomID identifier, ReadingBudget &budget) {
     // A day of the shortest frames fits, and a damaged size doesn't take all memory.
     constexpr quint64 largest = 256 << 20;
     AtomHeader header;
@@ -20,7 +21,7 @@ static std::optional<Box> readAtom(RepairStream &stream, quint64 offset, AtomID 
     QByteArray bytes(qsizetype(header.size), Qt::Uninitialized);
     if (stream.read(offset, bytes.data(), header.size) != qint64(header.size))
         return {};
-    return Box::parse(bytes);
+    return Box::parse(bytes, budget);
 }
 
 // Goes into a descriptor with the given tag; false when there is another one, or it is longer than what is
@@ -159,12 +160,12 @@ static bool readDescription(SalvagedTrack *track, bool *isChanged) {
 }
 
 // False when the tables contradict each other.
-static bool readAllSamples(RepairStream &stream, SalvagedTrack *track) {
+static bool readAllSamples(RepairStream &stream, SalvagedTrack *track, ReadingBudget &budget) {
     Box &table = *track->atom.find("mdia.minf.stbl");
     // A damaged table may claim any number.
     if (!areTablesWhole(table) || sampleCount(table) > stream.size())
         return false;
-    track->samples = readSamples(table).value_or(std::vector<Mpeg4Sample>());
+    track->samples = readSamples(table, budget).value_or(std::vector<Mpeg4Sample>());
     const size_t descriptionCount = table.find("stsd")->children.size();
     const auto isDescribed = [&](const Mpeg4Sample &sample) {
         return sample.description >= 1 && sample.description <= descriptionCount;
@@ -326,11 +327,11 @@ static bool isMostlyReadable(const SalvagedTrack &track) {
 }
 
 // Takes over a track if it's good. For sound it's enough to know how to decode it.
-static bool salvageTrack(RepairStream &stream, SalvagedTrack track, SalvagedMovie *movie, bool *isChanged,
-    const RepairProgress &progress) {
+static bool salvageTrack(RepairStream &stream, ReadingBudget &budget, SalvagedTrack track,
+    SalvagedMovie *movie, bool *isChanged, const RepairProgress &progress) {
     if (!readDescription(&track, isChanged))
         return false;
-    const bool isListed = readAllSamples(stream, &track);
+    const bool isListed = readAllSamples(stream, &track, budget);
     Box &table = *track.atom.find("mdia.minf.stbl");
     if (isListed && chunkCapacity(table) != track.samples.size()) {
         writeSamples(table, track.samples);
@@ -407,9 +408,10 @@ bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, cons
     if (parts == SalvagedParts::None)
         return true;
     RepairStream &stream = file.stream;
+    ReadingBudget budget(stream.size());
     quint64 offset = file.moov.isFound() ? file.moov.contentOffset() : file.ftypSize;
     quint64 end = stream.size();
-    const std::optional<Box> header = readAtom(stream, offset, fourCharCode("mvhd"));
+    const std::optional<Box> header = readAtom(stream, offset, fourCharCode("mvhd"), budget);
     if (header) {
         movie->timeScale = header->u32At(header->version() == 1 ? 20 : 12);
         if (!correctMovieSize(file))
@@ -445,10 +447,11 @@ bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, cons
         }
         previous = offset;
         if (atom.identifier == fourCharCode("udta") && !movie->userData)
-            movie->userData = readAtom(stream, offset, atom.identifier);
+            movie->userData = readAtom(stream, offset, atom.identifier, budget);
         isFragmented |= atom.identifier == fourCharCode("mvex");
         if (atom.identifier == fourCharCode("trak") &&
-            !salvageTrack(stream, {.atom = readAtom(stream, offset, atom.identifier).value_or(Box())}, movie,
+            !salvageTrack(stream, budget,
+                {.atom = readAtom(stream, offset, atom.identifier, budget).value_or(Box())}, movie,
                 &isChanged, progress.part(0.5, 1)))
             movie->damaged.push_back({offset, atom.size});
         if (progress.isStopped())
@@ -465,7 +468,7 @@ bool salvageMovie(M4AFile &file, SalvagedParts parts, SalvagedMovie *movie, cons
     if (!movie->isWhole && !movie->userData) {
         end = stream.size();
         if (const auto found = search(fourCharCode("udta"), file.ftypSize))
-            movie->userData = readAtom(stream, *found, fourCharCode("udta"));
+            movie->userData = readAtom(stream, *found, fourCharCode("udta"), budget);
     }
     return !progress.isStopped();
 }

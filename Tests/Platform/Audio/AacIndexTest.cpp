@@ -22,7 +22,8 @@ TEST(AacIndexTest, FindsThePacketsOfALongDay) {
     ASSERT_EQ(editsOf(track).size(), 1);
     EXPECT_EQ(editsOf(track)[0].duration, frames - Priming);
     EXPECT_EQ(editsOf(track)[0].mediaStart, Priming);
-    const auto samples = readSamples(*sampleTableOf(track));
+    ReadingBudget budget(quint64(Packets) * Size);
+    const auto samples = readSamples(*sampleTableOf(track), budget);
     ASSERT_TRUE(samples);
     ASSERT_EQ(samples->size(), Packets);
     for (const int packet : {0, 31, 32, 33, Packets - 1})

@@ -279,7 +279,7 @@ TEST_F(RecordingFileTest, KeepsWhatOthersAddedToAnM4AFile) {
     Mpeg4Document &document = file->document();
     const quint32 chapters = MP4FindChapterTrack(&document);
     Box &movie = document.movie();
-    auto samples = *readSamples(*sampleTableOf(*trackWithID(movie, chapters)));
+    auto samples = *document.samplesOf(*trackWithID(movie, chapters));
     const QByteArray title("\0\6\xfe\xff\0\xe9\x8a\x9e", 8);
     samples[0].offset = document.addMedia(title);
     samples[0].size = quint32(title.size());
