@@ -201,6 +201,13 @@ private:
         /// When it's closed, by what it holds.
         bool isPlacedLater = false;
     };
+    /// What a long take goes on in, opened in the background.
+    struct NextFile {
+        MemoFileAccess access;
+        FreeNames names;
+        std::unique_ptr<RecorderFile> file;
+        Error error;
+    };
     /// Where a take would go that begins now.
     struct Place {
         double position = 0;
@@ -263,7 +270,8 @@ private:
     /// The memo's own file with an access to it, else a new segment. Nothing when it can't be opened; a
     /// running recorder then keeps its file.
     std::optional<OpenFile> openFile(const Recording::Pointer &recording, const Url &url,
-        MemoFileAccess access, bool isNew, const std::optional<FreeNames> &names, Error *error);
+        MemoFileAccess access, bool isNew, const std::optional<FreeNames> &names, Error *error,
+        std::unique_ptr<RecorderFile> opened = {});
     bool record(Error *error);
     void endRecording(bool closesFile);
     void closeTake(const Recording::Pointer &recording, OpenFile &file, double fileDuration);
@@ -276,7 +284,7 @@ private:
         std::function<void(const Recording::Pointer &recording, MemoFileAccess file, const QString &title)>
             completion);
     void numberFirstPart(const QString &title);
-    void goOnInNewRecording(const Recording::Pointer &recording, MemoFileAccess file, const QString &title);
+    void goOnInNewRecording(const Recording::Pointer &recording, NextFile next, const QString &title);
 
     // Playing
     bool startPlaying();

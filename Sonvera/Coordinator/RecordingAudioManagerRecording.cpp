@@ -67,6 +67,14 @@ QString kindOf(const RecordingTake &take) {
                                   : u"Append"_s;
 }
 
+AudioFileSettings settingsFor(const Recording &recording, const Url &url) {
+    const double rate = recording.sampleRate();
+    const int channels = std::max(1, int(recording.numberOfChannels()));
+    return rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, url, channels)
+                    : KTAVAudioRecorder::audioSettingsForPreset(
+                          UserDefaults::defaultRecordingQuality(), url, channels);
+}
+
 void logSilence() {
     const auto &session = AudioSession::shared();
     const auto inputs = session->currentRoute().inputs;
@@ -211,17 +219,13 @@ bool RecordingAudioManager::prepareTake(Error *error) {
 
 std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     const Recording::Pointer &recording, const Url &url, MemoFileAccess access, bool isNew,
-    const std::optional<FreeNames> &names, Error *error) {
+    const std::optional<FreeNames> &names, Error *error, std::unique_ptr<RecorderFile> opened) {
     if (!url) {
         audioLogger()->error("Audio Manager: Trying to record to nil url");
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
         return {};
     }
-    const double rate = recording->sampleRate();
-    const int channels = std::max(1, int(recording->numberOfChannels()));
-    const auto settings = rate > 0 ? KTAVAudioRecorder::audioSettingsForSampleRate(rate, url, channels)
-                                   : KTAVAudioRecorder::audioSettingsForPreset(
-                                         UserDefaults::defaultRecordingQuality(), url, channels);
+    const AudioFileSettings settings = settingsFor(*recording, url);
     const Url backup = settings.type == AudioFileSettings::Type::Wav ? Url()
                        : names                                       ? names->backup
                                : SafetyCopies::urlForFileNamed(url.lastPathComponent());
@@ -238,7 +242,9 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
     const auto tap = LiveTranscription::tapFor(file.listener);
     bool isOpen = false;
     file.access = std::move(access);
-    if (file.access && !isNew) {
+    if (opened) {
+        isOpen = m_recorder->setOpenedURL(url, backup, settings, tap, std::move(opened));
+    } else if (file.access && !isNew) {
         isOpen = m_recorder->setURL(url, backup, settings, tap, error);
     } else {
         // Whatever happens, nobody takes it for a memo of its own.
@@ -412,12 +418,26 @@ void RecordingAudioManager::splitIfNeeded() {
         return;
     isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
-    makeNextRecording([this](const Recording::Pointer &recording, MemoFileAccess file, const QString &title) {
-        // Another take may have begun meanwhile.
-        if (const auto *taking = std::get_if<Taking>(&m_state); taking && taking->isSplitting)
-            goOnInNewRecording(recording, std::move(file), title);
-        else
-            recording->deleteFromDatabase();
+    makeNextRecording([this](
+                          const Recording::Pointer &recording, MemoFileAccess access, const QString &title) {
+        const auto next = std::make_shared<NextFile>(NextFile{std::move(access), {}, {}, {}});
+        DispatchQueue::global()->async(
+            [weak = std::weak_ptr(sharedFrom(this)), former = m_recording, recording, title, next] {
+                const Url url = next->access.url();
+                next->names = findNames(*recording, true);
+                next->file = RecorderFile::open(url, settingsFor(*recording, url), &next->error);
+                MainLoop::shared().post([weak, former, recording, title, next] {
+                    const auto self = weak.lock();
+                    // Another take may have begun meanwhile.
+                    const auto *taking =
+                        self && self->m_recording == former ? std::get_if<Taking>(&self->m_state) : nullptr;
+                    if (taking && taking->isSplitting)
+                        return self->goOnInNewRecording(recording, std::move(*next), title);
+                    if (next->file)
+                        next->file->finish(std::make_shared<RecorderClosing>());
+                    recording->deleteFromDatabase();
+                });
+            });
     });
 }
 
@@ -483,15 +503,18 @@ void RecordingAudioManager::numberFirstPart(const QString &title) {
 }
 
 void RecordingAudioManager::goOnInNewRecording(
-    const Recording::Pointer &recording, MemoFileAccess access, const QString &title) {
-    Error error;
-    const Url url = access.url();
-    auto file = openFile(recording, url, std::move(access), false, {}, &error);
+    const Recording::Pointer &recording, NextFile next, const QString &title) {
+    std::optional<OpenFile> file;
+    if (next.file) {
+        const Url url = next.access.url();
+        file = openFile(
+            recording, url, std::move(next.access), false, next.names, &next.error, std::move(next.file));
+    }
     if (!file) {
         // Recording goes on in the old memo, for now.
         if (auto *taking = std::get_if<Taking>(&m_state))
             *taking = {.isSplitting = false, .splitsAgainAt = position() + TimeBetweenFailedSplits};
-        audioLogger()->errorWithError(error);
+        audioLogger()->errorWithError(next.error);
         recording->deleteFromDatabase();
         return;
     }

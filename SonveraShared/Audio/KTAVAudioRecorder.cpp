@@ -47,6 +47,12 @@ bool KTAVAudioRecorder::setNewURL(const Url &url, const Url &backupURL, const Au
         true, error);
 }
 
+bool KTAVAudioRecorder::setOpenedURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+    const RecordingTapBlock &recordingTapBlock, std::unique_ptr<RecorderFile> file) {
+    return setTarget(
+        url, backupURL, settings, recordingTapBlock, [&](Error *) { return std::move(file); }, true, nullptr);
+}
+
 void KTAVAudioRecorder::openURL(const Url &url, const AudioFileSettings &settings,
     const RecordingTapBlock &recordingTapBlock, const std::shared_ptr<DispatchQueue> &queue,
     std::function<void(const Error &)> completion) {

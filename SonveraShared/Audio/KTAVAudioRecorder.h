@@ -115,6 +115,9 @@ public:
     bool setNewURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
         const RecordingTapBlock &recordingTapBlock, const std::function<void()> &before,
         Error *error = nullptr);
+    /// The same for a target that somebody has opened already, so that nobody here waits for it.
+    bool setOpenedURL(const Url &url, const Url &backupURL, const AudioFileSettings &settings,
+        const RecordingTapBlock &recordingTapBlock, std::unique_ptr<RecorderFile> file);
     /// The same without a backup, and without waiting for a file that takes its time: it's opened on the
     /// queue. Not while recording. Calls back on the main thread; until then, nothing may be asked of the
     /// recorder.

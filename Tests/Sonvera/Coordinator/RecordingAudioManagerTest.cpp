@@ -170,6 +170,7 @@ TEST_F(RecordingAudioManagerTest, SplitsATakeLaterWhenTheNextFileCannotBeOpened)
         int open(const char *path, int flags, mode_t mode) override {
             if (!strstr(path, "Long 2.wav"))
                 return FileWrites::open(path, flags, mode);
+            EXPECT_FALSE(MainLoop::shared().isMainThread()) << "it would wait for a slow disk";
             ++refusals;
             errno = EIO;
             return -1;
