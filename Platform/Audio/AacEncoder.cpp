@@ -23,7 +23,7 @@ struct AacEncoder::Private {
 };
 
 std::unique_ptr<AacEncoder> AacEncoder::create(AudioFormat format, int bitRate, Error *error) {
-    silenceLibav();
+    prepareLibav();
     auto d = std::make_unique<Private>();
     const AVCodec *codec = avcodec_find_encoder(AV_CODEC_ID_AAC);
     int result = AVERROR_ENCODER_NOT_FOUND;

@@ -42,6 +42,7 @@ void *libavFilterFunction(const char *name);
 #define av_log_set_level LATE_FUNCTION(libavFunction, av_log_set_level)
 #define av_malloc LATE_FUNCTION(libavFunction, av_malloc)
 #define av_mallocz LATE_FUNCTION(libavFunction, av_mallocz)
+#define av_max_alloc LATE_FUNCTION(libavFunction, av_max_alloc)
 #define av_new_packet LATE_FUNCTION(libavFunction, av_new_packet)
 #define av_opt_set LATE_FUNCTION(libavFunction, av_opt_set)
 #define av_opt_set_double LATE_FUNCTION(libavFunction, av_opt_set_double)

@@ -30,9 +30,11 @@ void loadAudioLibraries() {
     libavFilterFunction("avfilter_version");
 }
 
-void silenceLibav() {
-    static const bool isQuiet = (av_log_set_level(AV_LOG_QUIET), true);
-    Q_UNUSED(isQuiet);
+void prepareLibav() {
+    // The list of packets of 100 hours.
+    constexpr size_t LargestBlock = 1 << 29;
+    static const bool isPrepared = (av_log_set_level(AV_LOG_QUIET), av_max_alloc(LargestBlock), true);
+    Q_UNUSED(isPrepared);
 }
 
 Error libavError(int number, const QString &path, bool writing) {
@@ -65,7 +67,7 @@ void setExtraData(AVCodecParameters &codec, const QByteArray &bytes) {
 
 LibavFile::LibavFile(DiskFile &file)
     : m_file(file) {
-    silenceLibav();
+    prepareLibav();
     constexpr int BufferSize = 32768;
     auto buffer = static_cast<uint8_t *>(av_malloc(BufferSize));
     m_context = avio_alloc_context(buffer, BufferSize, 0, this, read, nullptr, seek);

@@ -28,8 +28,9 @@ using Frame = std::unique_ptr<AVFrame, LibavDeleter>;
 /// Gives the codec what its decoder must know.
 void setExtraData(AVCodecParameters &codec, const QByteArray &bytes);
 
-/// What it has to say comes as an error, not on the console.
-void silenceLibav();
+/// Before its first use: what it has to say comes as an error, not on the console, and no file makes it take
+/// all memory.
+void prepareLibav();
 
 /// libav's error number as an error about the file at `path`.
 Error libavError(int number, const QString &path, bool writing = false);

@@ -1,6 +1,6 @@
 #include "Platform/Audio/PacketTable.h"
 
-#include "Platform/Audio/MovieEdits.h"
+#include "Platform/Audio/MovieOutline.h"
 #include "Platform/Audio/PacketDecoder.h"
 #include "Platform/Audio/Riff.h"
 

@@ -2,6 +2,7 @@
 #include "MPEG4/Document.h"
 #include "MPEG4/Track.h"
 #include "Platform/Files/FileWrites.h"
+#include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Thread.h"
 #include "Tests/Support/Mutations.h"
@@ -136,6 +137,36 @@ TEST(DamagedFile, IsReadOrRefused) {
         if (extension == u"caf")
             read(bytes.replace(bytes.indexOf("desc") + 36, 1, "\x76"));
     }
+}
+
+TEST(DamagedFile, IsRefusedWhenItClaimsMorePacketsThanItHasRoomFor) {
+    const QTemporaryDir folder;
+    const QString listed = folder.filePath("listed.m4a"), inPieces = folder.filePath("pieces.mp4");
+    constexpr quint32 Claimed = 80'000'000;
+    saveSound(listed, tone({44100, 1}, 1, 440));
+    for (const quint32 frames : {1024, 1}) {
+        Mpeg4Document document;
+        ASSERT_TRUE(document.open(listed, DiskFile::Mode::Writing));
+        Box &table = *sampleTableOf(*tracksOf(document.movie()).front());
+        // Sound in frames comes in packets of a thousand.
+        const quint32 count = frames == 1 ? Claimed * 20 : Claimed;
+        table.find("stsz")->content = BigEndianWriter().u32(0).u32(1).u32(count);
+        table.find("stts")->content = BigEndianWriter().u32(0).u32(1).u32(count).u32(frames);
+        table.find("stsc")->content = BigEndianWriter().u32(0).u32(1).u32(1).u32(count).u32(1);
+        writeChunkOffsets(table, std::vector<quint64>(50, 100));
+        ASSERT_TRUE(document.commit());
+        document.close();
+        EXPECT_FALSE(AudioFileReader::open(listed)) << frames;
+    }
+
+    ffmpeg({u"-f"_s, u"lavfi"_s, u"-i"_s, u"sine=d=1"_s, u"-movflags"_s, u"frag_keyframe+empty_moov"_s,
+        inPieces});
+    QFile file(inPieces);
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    const qint64 run = file.readAll().indexOf("trun");
+    ASSERT_TRUE(run > 0 && file.seek(run + 4) && file.write(BigEndianWriter().u32(0).u32(Claimed).result()));
+    file.close();
+    EXPECT_FALSE(AudioFileReader::open(inPieces));
 }
 
 TEST(AudioFileReaderTest, PlaysTheStretchesThatAFileNames) {

@@ -23,5 +23,6 @@ struct MovieOutline {
     std::vector<MovieEdit> edits;
 };
 
-/// That of the first sound track. Nothing when the file can't be read; a file of another kind has none.
+/// That of the first sound track; empty for a file of another kind. Nothing when the file can't be read, or
+/// claims more packets than it has room for.
 std::optional<MovieOutline> readMovieOutline(const DiskFile &file, Error *error);
