@@ -4,6 +4,7 @@
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/PlaySlider.h"
 #include "Sonvera/MemoActions/MemoText.h"
+#include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Navigation/Sheet.h"
 #include "SonveraShared/Model/Editing/ConversionFailure.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -279,9 +280,12 @@ void AdvancedMergeRecordingsViewController::merge() {
     if (ranges.isEmpty() || !list)
         return;
     const QString title = titles.join(u" + "_s);
-    if (!list->addRecordingMergingRecordingDescriptions(
-            ranges, {.format = UserDefaults::newRecordingFormat()}, title))
+    const auto merged = list->addRecordingMergingRecordingDescriptions(
+        ranges, {.format = UserDefaults::newRecordingFormat()}, title);
+    if (!merged)
         conversionFailure(title).present();
+    else if (auto *screens = RootScreens::shared())
+        screens->showInList(merged);
 }
 
 void AdvancedMergeRecordingsViewController::mergeAction() {

@@ -65,12 +65,12 @@ bool Conversion::replace(const Recording::Pointer &memo) const {
     return memo->mergeRecordingDescriptions(used, own) != nullptr;
 }
 
-bool Conversion::copy(const Recording::Pointer &memo, RecordingList &list) const {
+Recording::Pointer Conversion::copy(const Recording::Pointer &memo, RecordingList &list) const {
     const QList<MemoRange> used = ranges(memo);
     const auto copy =
         used.isEmpty() ? nullptr
                        : list.addRecordingMergingRecordingDescriptions(used, options, memo->title() + u'*');
     if (copy)
         copy->setTags(memo->tags());
-    return copy != nullptr;
+    return copy;
 }

@@ -22,12 +22,12 @@ struct Conversion {
     /// How large it will be in bytes, roughly.
     quint64 size(const Recording &memo) const;
 
-    // Both begin the work and return. False when it can't begin; the memo then stays as it is.
+    // Both begin the work and return. False or null when it can't begin; the memo then stays as it is.
     /// The memo gets the new sound once it's finished, with the bookmarks and the transcript that belong to
     /// it.
     bool replace(const Recording::Pointer &memo) const;
-    /// A new memo gets it.
-    bool copy(const Recording::Pointer &memo, RecordingList &list) const;
+    /// A new memo gets it, and is answered.
+    Recording::Pointer copy(const Recording::Pointer &memo, RecordingList &list) const;
 
 private:
     Part partOf(const Recording &memo) const;

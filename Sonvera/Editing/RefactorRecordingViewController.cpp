@@ -301,9 +301,13 @@ void RefactorRecordingViewController::convert(bool replaces) {
     const bool isPlaying = !m_coordinator->isOpenForRecording();
     if (isPlaying)
         m_coordinator->stop();
+    Recording::Pointer copy;
     for (const auto &memo : std::as_const(m_recordings)) {
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
-        if (replaces ? conversion.replace(memo) : list && conversion.copy(memo, *list))
+        const auto made = replaces || !list ? nullptr : conversion.copy(memo, *list);
+        if (made)
+            copy = made;
+        if (made || (replaces && conversion.replace(memo)))
             KTAKAnalyticsHelper::logEvent(u"Data/Refactored"_s);
         else
             conversionFailure(memo->title(), isBusy ? localizedText("Convert-Busy") : QString()).present();
@@ -312,8 +316,11 @@ void RefactorRecordingViewController::convert(bool replaces) {
     disappear();
     if (m_doneHandler)
         m_doneHandler();
-    if (auto *screens = RootScreens::shared(); screens && isPlaying)
+    auto *screens = RootScreens::shared();
+    if (screens && isPlaying)
         screens->dismissPresentedRecording();
+    if (screens && copy)
+        screens->showInList(copy);
 }
 
 // The preview

@@ -84,7 +84,7 @@ void RootViewControllerManager::fillDetail() {
     if (!m_areMemosLoaded || m_columns->isCollapsed() || (m_coordinator->recording() && !isOnTop) ||
         m_coordinator->isPreviewing())
         return;
-    const auto memo = m_memos->recordingNearRow(m_lastRow);
+    const auto memo = m_memos->recordingNear(m_lastMemo.lock(), m_lastRow);
     if (!memo || memo == m_coordinator->recording())
         return;
     if (memo->hasReadPreventingProgress())
@@ -161,11 +161,19 @@ void RootViewControllerManager::dismissPresentedRecording() {
     // What has the keyboard in the detail or the play bar may go or rest without a memo.
     m_memos->focusList();
     m_hasChosen = true;
-    if (const auto memo = m_detail->recording())
+    if (const auto memo = m_detail->recording()) {
+        m_lastMemo = memo;
         m_lastRow = std::max(0, m_memos->indexPathOfElement(variantOf(memo)).row);
+    }
     m_detail->setRecording(nullptr);
     showMemoList();
     fillDetailSoon();
+}
+
+void RootViewControllerManager::showInList(const Recording::Pointer &recording) {
+    // The detail may be filled first, and the list then scrolls to its memo.
+    MainLoop::shared().post(
+        whileAlive(m_memos.get(), [recording](auto &memos) { memos.showMemo(recording); }));
 }
 
 void RootViewControllerManager::toggleRecording() {

@@ -30,6 +30,7 @@ public:
     void presentRecordingAndStartRecording(
         const Recording::Pointer &recording, bool startsRecording) override;
     void dismissPresentedRecording() override;
+    void showInList(const Recording::Pointer &recording) override;
     void toggleRecording() override;
     void focusRoundButton(Qt::FocusReason reason) override;
     bool isRecordingControllerHidden() const override;
@@ -59,7 +60,8 @@ private:
     std::shared_ptr<ColumnsViewController> m_columns;
     std::shared_ptr<ViewController> m_root;
     Observation m_detailBar, m_busyMemo, m_listState;
-    /// The row of the memo that was shown last.
+    /// The memo that was shown last, and its row.
+    std::weak_ptr<Recording> m_lastMemo;
     int m_lastRow = 0;
     bool m_areMemosLoaded = false;
     /// The user hasn't chosen the memo that is shown.

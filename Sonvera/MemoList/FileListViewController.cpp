@@ -234,10 +234,8 @@ void FileListViewController::focusStart() {
 
 void FileListViewController::coordinatorDidChange() {
     if (!m_coordinator->isPreviewing() &&
-        std::exchange(m_loaded, m_coordinator->recording()) != m_coordinator->recording()) {
-        m_scrollsToLoaded = m_loaded != nullptr;
-        scrollToLoaded();
-    }
+        std::exchange(m_loaded, m_coordinator->recording()) != m_coordinator->recording())
+        showMemo(m_loaded);
     const bool isTaking = m_coordinator->isTaking();
     navigationItem()->setRed(isTaking);
     // After a pause, the play bar's button goes on; this one would begin another memo.
@@ -256,14 +254,19 @@ void FileListViewController::coordinatorDidChange() {
         updateSelectionUINow();
 }
 
-void FileListViewController::scrollToLoaded() {
-    const IndexPath path = m_scrollsToLoaded ? indexPathOfElement(variantOf(m_loaded)) : IndexPath();
+void FileListViewController::showMemo(const Recording::Pointer &memo) {
+    m_wanted = memo;
+    scrollToWanted();
+}
+
+void FileListViewController::scrollToWanted() {
+    const IndexPath path = m_wanted ? indexPathOfElement(variantOf(m_wanted)) : IndexPath();
     if (!path.isValid())
         return;
     tableView()->scrollToRow(path, TableView::Scroll::Nearest);
     // During an import, others still come before it.
     constexpr double QuietSeconds = 1.5;
-    m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_scrollsToLoaded = false; });
+    m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_wanted = nullptr; });
 }
 
 void FileListViewController::showRole(MemoCell *cell) const {
@@ -323,12 +326,14 @@ void FileListViewController::rowsDidChange() {
     editButtonItem()->setEnabled(isSelecting() || !elementsArray().isEmpty());
     if (m_goesOn && tableView()->goOnFromGoneRow())
         m_goesOn = false;
-    scrollToLoaded();
+    scrollToWanted();
     if (m_rowsHandler)
         m_rowsHandler();
 }
 
-Recording::Pointer FileListViewController::recordingNearRow(int row) const {
+Recording::Pointer FileListViewController::recordingNear(const Recording::Pointer &memo, int row) const {
+    if (memo && !memo->isDeleted() && indexPathOfElement(variantOf(memo)).isValid())
+        return memo;
     const auto at = [this](int place) {
         const auto memo = objectForRow<Recording>({0, place});
         return memo && !memo->isDeleted() ? memo : nullptr;

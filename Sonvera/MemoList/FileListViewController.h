@@ -21,11 +21,14 @@ public:
     void focusList();
     /// To the list, or, where that is empty, to what begins the first memo.
     void focusStart();
+    /// Scrolls to the memo, once it has a row.
+    void showMemo(const Recording::Pointer &memo);
     static void showSettings();
     /// The same, with the screen that edits the key's value.
     static void showSetting(const QString &key);
-    /// The memo in that row, or the nearest one that isn't being deleted; null where none is listed.
-    Recording::Pointer recordingNearRow(int row) const;
+    /// The memo, or, where it isn't listed or is being deleted, the one in that row or nearest to it; null
+    /// where there is none.
+    Recording::Pointer recordingNear(const Recording::Pointer &memo, int row) const;
     void setRowsHandler(std::function<void()> handler) { m_rowsHandler = std::move(handler); }
 
     void viewDidLoad() override;
@@ -58,8 +61,7 @@ private:
     /// Answers whether the key means something here.
     bool pressKey(const QKeyEvent &event);
     void coordinatorDidChange();
-    /// Scrolls to the memo that is shown, once it has a row.
-    void scrollToLoaded();
+    void scrollToWanted();
     void showRole(MemoCell *cell) const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
@@ -73,9 +75,10 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     /// The memo that is marked.
     Recording::Pointer m_loaded;
+    /// The memo that the list still scrolls to.
+    Recording::Pointer m_wanted;
     /// The user deletes the memo where the keyboard is, which goes on from the next one.
     bool m_goesOn = false;
-    bool m_scrollsToLoaded = false;
     Timer m_settling;
     std::function<void()> m_rowsHandler;
     std::shared_ptr<SearchWithFilterController> m_search;

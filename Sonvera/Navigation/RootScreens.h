@@ -34,6 +34,8 @@ public:
         const Recording::Pointer &recording, bool startsRecording) = 0;
     /// The detail and the coordinator let go of their memo, and the list is seen.
     virtual void dismissPresentedRecording() = 0;
+    /// Scrolls the list to a new memo; what else is shown stays.
+    virtual void showInList(const Recording::Pointer &) {}
     /// The round button of the play bar while a memo is open for recording: begins a take in the way the
     /// user has set, which may ask or wait first, or pauses it.
     virtual void toggleRecording() = 0;

@@ -94,6 +94,26 @@ TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed
     }
 }
 
+TEST_F(RootViewControllerManagerTest, ANewMemoComesIntoViewInTheListOnly) {
+    const auto memo = model.newMemo();
+    for (int i = 0; i < 20; ++i)
+        model.newMemo();
+    screens->memosDidLoad();
+    screens->presentRecordingAndStartPlaying(memo, false);
+    settle();
+    const auto *rows = window->findChild<TableView *>();
+    ASSERT_TRUE(rows);
+    EXPECT_FALSE(rows->visibleRows().contains(IndexPath{0, 0}));
+    // As after a copy was made of it.
+    const auto copy = model.newMemo();
+    screens->dismissPresentedRecording();
+    screens->showInList(copy);
+    settle();
+    EXPECT_EQ(model.list->recordingAtIndex(0), copy);
+    EXPECT_TRUE(rows->visibleRows().contains(IndexPath{0, 0}));
+    EXPECT_EQ(model.coordinator->recording(), memo);
+}
+
 TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
     RootScreens::setShared(screens.get());
     screens->memosDidLoad();

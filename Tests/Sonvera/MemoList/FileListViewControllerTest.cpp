@@ -281,7 +281,7 @@ TEST_F(FileListViewControllerTest, AnArrivingFileHasARowUntilItIsAMemo) {
     settle();
     EXPECT_EQ(screen->tableView()->cellForRow({0, 0})->text(), u"Lecture");
     EXPECT_FALSE(screen->shouldHighlightRow(screen->tableView(), {0, 0}));
-    EXPECT_EQ(screen->recordingNearRow(0)->title(), u"Choir");
+    EXPECT_EQ(screen->recordingNear(nullptr, 0)->title(), u"Choir");
     std::thread([&] { ArrivingMemos::shared()->remove(arriving); }).join();
     settle();
     EXPECT_EQ(screen->tableView()->numberOfRows(0), 1);
