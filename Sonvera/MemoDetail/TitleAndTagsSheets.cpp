@@ -22,6 +22,11 @@ public:
         m_before = recording->title();
         setText(m_before);
     }
+    void viewDidAppear(bool animated) override {
+        KTUIValueSelectorWithTextFieldController::viewDidAppear(animated);
+        if (text() == m_before)
+            textField()->selectAll();
+    }
     void valueSelectorControllerDidSelectValue(
         KTUIValueSelectorController *, const QVariant &value) override {
         const QString title = value.toString().trimmed();
@@ -38,11 +43,15 @@ private:
     QString m_before;
 };
 
+QStringList tagsOf(const Recording &recording) {
+    return TagList::tagsFromString(recording.tags()).value_or(QStringList());
+}
+
 class TagsSheet : public KTUIMultipleTextSelectorViewController {
 public:
     void init(const Recording::Pointer &recording) {
         m_recording = recording;
-        m_before = TagList::tagsFromString(recording->tags()).value_or(QStringList());
+        m_before = tagsOf(*recording);
         m_known = TagList::sharedList()->tags();
         setTitle(localizedText(u"Tags"_s));
         setValues(QVariant(m_known).toList());
@@ -56,6 +65,12 @@ public:
             tags << tag.trimmed();
         tags.removeDuplicates();
         if (tags != m_before) {
+            // Another program may have given it others meanwhile, or taken some away.
+            const QStringList now = tagsOf(*m_recording);
+            tags.removeIf([&](const QString &tag) { return m_before.contains(tag) && !now.contains(tag); });
+            for (const QString &tag : now)
+                if (!m_before.contains(tag) && !tags.contains(tag))
+                    tags << tag;
             m_recording->setTags(TagList::stringFromTags(tags));
             m_recording->commit();
         }

@@ -66,10 +66,10 @@ TEST_F(SheetsTest, OnlyCancellingLosesWhatWasEntered) {
         TagList::sharedList()->setTags({"a", "b"});
 
         presentTitleSheet(root, memo);
-        typeAndEnd(" 2", ending);
-        EXPECT_EQ(memo->title(), isTaken ? "Talk 2" : "Talk");
+        typeAndEnd("Speech", ending);
+        EXPECT_EQ(memo->title(), isTaken ? "Speech" : "Talk");
         EXPECT_EQ(
-            UserDefaults::suggestedTitles(), isTaken ? (QStringList{"Talk 2", "Old"}) : QStringList{"Old"});
+            UserDefaults::suggestedTitles(), isTaken ? (QStringList{"Speech", "Old"}) : QStringList{"Old"});
 
         presentTagsSheet(root, memo);
         typeAndEnd("new", ending);
@@ -93,6 +93,14 @@ TEST_F(SheetsTest, AnUntouchedTitleLeavesWhatCameMeanwhile) {
     memo->setTitle("Lecture");
     typeAndEnd({}, Ending::Done);
     EXPECT_EQ(memo->title(), "Lecture");
+}
+
+TEST_F(SheetsTest, TagsChangeOnlyByWhatWasEntered) {
+    presentTagsSheet(root, memo);
+    settle();
+    memo->setTags("\"a\", \"c\"");
+    typeAndEnd("new", Ending::Done);
+    EXPECT_EQ(memo->tags(), "\"a\", \"new\", \"c\"");
 }
 
 TEST_F(SheetsTest, TheRowsOfTheDetailsOpenThem) {

@@ -376,7 +376,7 @@ TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
     QTest::keyClicks(QApplication::focusWidget(), "Talk");
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     settle();
-    EXPECT_EQ(memo->title(), u"MemoTalk");
+    EXPECT_EQ(memo->title(), u"Talk");
     EXPECT_TRUE(screen->tableView()->hasFocus());
 
     auto *search = screen->searchController()->searchBar()->searchTextField();
