@@ -308,6 +308,12 @@ void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
     // A window that is being destroyed is none any more.
     const auto *window = Window::around(this);
     const auto presentation = m_presentation.lock();
+    // A press on a button or on the ground ends typing, and takes the keyboard from nothing else.
+    if (now == this && before && isAncestorOf(before) && before->isVisible() && before->isEnabled() &&
+        !before->testAttribute(Qt::WA_InputMethodEnabled)) {
+        before->setFocus(Qt::PopupFocusReason);
+        return;
+    }
     if (!now || !window || !presentation || window->topHost() != this || !window->covers(now))
         return;
     presentation->m_focusBefore = now;

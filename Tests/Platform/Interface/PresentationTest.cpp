@@ -231,6 +231,13 @@ TEST_F(PresentationTest, TheKeyboardStaysInsideAndComesBack) {
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
         EXPECT_EQ(QApplication::focusWidget(), expected);
     }
+    QTest::mouseClick(sheet->first, Qt::LeftButton);
+    EXPECT_EQ(QApplication::focusWidget(), sheet->second);
+    TextField field(sheet->view());
+    field.show();
+    field.beginEditing();
+    QTest::mouseClick(sheet->first, Qt::LeftButton);
+    EXPECT_FALSE(field.isEditing());
     sheet->dismiss();
     settle();
     EXPECT_EQ(QApplication::focusWidget(), root->second);
