@@ -20,7 +20,8 @@ public:
 protected:
     void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
     void keyPressEvent(QKeyEvent *event) override {
-        if (event->matches(QKeySequence::Back) && m_controller->canGoBack())
+        const bool isBack = event->matches(QKeySequence::Back) || event->key() == Qt::Key_Escape;
+        if (isBack && m_controller->canGoBack())
             m_controller->pop();
         else
             QWidget::keyPressEvent(event);

@@ -396,11 +396,12 @@ TEST_F(PresentationTest, NavigationTellsWhyAScreenGoes) {
 TEST_F(PresentationTest, TheKeyboardGoesBackOnlyWhereAButtonDoes) {
     const auto navigation = make<NavigationController>(make<Screen>("A", &log));
     window->setRootViewController(navigation);
-    for (const bool hasBackButton : {false, true}) {
+    for (const auto &[hasBackButton, keys] : {std::pair(false, QKeyCombination(Qt::ALT, Qt::Key_Left)),
+             {true, Qt::ALT | Qt::Key_Left}, {false, Qt::Key_Escape}, {true, Qt::Key_Escape}}) {
         const auto screen = make<Screen>("B", &log);
         screen->navigationItem()->setHidesBackButton(!hasBackButton);
         navigation->push(screen, false);
-        QTest::keyClick(navigation->view(), Qt::Key_Left, Qt::AltModifier);
+        QTest::keyClick(navigation->view(), keys.key(), keys.keyboardModifiers());
         settle();
         EXPECT_EQ(navigation->topViewController() == screen, !hasBackButton);
         navigation->popToRoot(false);

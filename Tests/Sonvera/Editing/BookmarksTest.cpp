@@ -3,6 +3,7 @@
 
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/Editing/BookmarksImportViewController.h"
+#include "Sonvera/PlayBar/BookmarkScreens.h"
 
 #include <QClipboard>
 #include <QMimeData>
@@ -114,6 +115,34 @@ TEST_F(BookmarksTest, WhatWasTypedStaysUnlessItIsCancelled) {
         settle();
         EXPECT_EQ(linesOf(memo), QStringList(result)) << button;
     }
+}
+
+TEST_F(BookmarksTest, EscapeLeavesOneScreenAfterTheOther) {
+    const auto memo = memoWith({{5, "one"}});
+    coordinator->setRecording(memo);
+    const auto root = make<ViewController>();
+    hands.window->setRootViewController(root);
+    presentBookmarks(coordinator, {.view = root->view()});
+    settle();
+    const auto escape = [] {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+        settle();
+    };
+    const std::pair<const char *, const char *> inner[] = {
+        {"Import", "0:05 one!"}, {"Details", "0:05 one!?"}};
+    for (const auto &[button, result] : inner) {
+        press(button);
+        if (auto *edit = control("Edit"))
+            press("Edit");
+        auto *text = find<TextView>();
+        text->moveCursor(QTextCursor::End);
+        QTest::keyClicks(text, QString::fromUtf8(result).right(1));
+        escape();
+        EXPECT_EQ(linesOf(memo), QStringList(result));
+        EXPECT_NE(control("Import"), nullptr) << "the list is back";
+    }
+    escape();
+    EXPECT_EQ(root->presentedViewController(), nullptr);
 }
 
 TEST_F(BookmarksTest, AsksHowToPasteTimes) {
