@@ -54,7 +54,7 @@ void ControlsCell::paintContent(QPainter &painter, const QRect &content) {
     constexpr int ValueGap = 7;
     const int name = QFontMetrics(Theme::font(Theme::TextStyle::Name)).horizontalAdvance(text()) + ValueGap;
     const QRect place(content.left() + name, content.top(), NameWidth + 2 * Gap - name, content.height());
-    drawText(painter, QStyle::visualRect(layoutDirection(), content, place), m_value, Theme::font(14),
+    drawText(painter, QStyle::visualRect(layoutDirection(), content, place), m_value, Theme::font(13),
         Theme::color(Theme::Color::Label),
         QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter);
 }
