@@ -197,7 +197,7 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     watch->setRecordingAudioManager(m_coordinator);
     m_coordinator->setStartNewRecording([this] { startAutoRecord(); });
     m_session->setRecordedHandler(
-        [this](const auto &memo) { m_screens->sendRecordingsToDefaultDestination({memo}); });
+        [this](const auto &memo) { return m_screens->sendRecordingsToDefaultDestination({memo}); });
     RecordingRestorationManager::registerForList(m_list);
     applySettings();
     KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers();
@@ -350,12 +350,16 @@ void SonveraAppDelegate::goOnWithTransfers(int attempt) {
     StorageImport::resume(m_list, isLastAttempt);
     MemoSending::resume(m_coordinator, m_screens->rootViewController(), isLastAttempt);
     UnclosedMemos::find(m_list, [this](QList<Recording::Pointer> memos) {
-        // What is opened again is sent when it's closed.
+        // What is opened again waits until it's closed.
         memos.removeIf([this](const auto &memo) { return m_coordinator->isOpenForRecording(*memo); });
-        if (!memos.isEmpty())
-            m_screens->sendRecordingsToDefaultDestination(memos);
-        for (const auto &memo : memos)
-            UnclosedMemos::remove(*memo);
+        QList<Recording::Pointer> unsent = memos;
+        unsent.removeIf(MemoSending::isSentByItself);
+        for (const auto &memo : std::as_const(memos))
+            UnclosedMemos::add(*memo);
+        const auto sending =
+            unsent.isEmpty() ? nullptr : m_screens->sendRecordingsToDefaultDestination(unsent);
+        for (const auto &memo : std::as_const(memos))
+            UnclosedMemos::remove(*memo, sending);
     });
     if (!isLastAttempt || !m_list->knowsItsRecordings())
         m_nextAttempt = MainLoop::shared().after(

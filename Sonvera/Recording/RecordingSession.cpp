@@ -111,10 +111,8 @@ void RecordingSession::follow() {
     if (!former)
         return;
     completeRecording(m_coordinator, former);
-    if (hasTaken && m_recordedHandler)
-        m_recordedHandler(former);
     if (hasTaken)
-        UnclosedMemos::remove(*former);
+        UnclosedMemos::remove(*former, m_recordedHandler ? m_recordedHandler(former) : nullptr);
 }
 
 void RecordingSession::finish() {

@@ -20,6 +20,8 @@ public:
         bool isInserting = false;
     };
 
+    using RecordedHandler = std::function<KTNSProgress::Pointer(const Recording::Pointer &)>;
+
     void init(const RecordingAudioManager::Pointer &coordinator);
     ~RecordingSession() override;
 
@@ -45,10 +47,9 @@ public:
     void finish();
 
     /// Called once for each time that a memo was open and something was recorded into it, when it's closed.
-    /// Its takes may still be beside each other. What the program's end leaves open is among UnclosedMemos.
-    void setRecordedHandler(std::function<void(const Recording::Pointer &)> handler) {
-        m_recordedHandler = std::move(handler);
-    }
+    /// Its takes may still be beside each other. What the program's end leaves open is among UnclosedMemos,
+    /// and what it cuts off: the handler answers how far that is, or null.
+    void setRecordedHandler(RecordedHandler handler) { m_recordedHandler = std::move(handler); }
 
     void recordingAudioManagerErrorDidOccur(
         RecordingAudioManager *manager, const Error &error, const QString &title) override;
@@ -78,5 +79,5 @@ private:
     std::optional<Date> m_sleepBegin;
     /// Since its memo was opened.
     bool m_hasTaken = false;
-    std::function<void(const Recording::Pointer &)> m_recordedHandler;
+    RecordedHandler m_recordedHandler;
 };

@@ -4,28 +4,40 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 
-#include <QSet>
+#include <QHash>
 
 namespace {
 WorkNotes notes() {
     return WorkNotes(u"Unclosed Memos"_s);
 }
 
-QSet<QString> &ownUids() {
-    static QSet<QString> uids;
+/// How often this run has added each memo: one may be recorded into again while it is sent.
+QHash<QString, int> &ownUids() {
+    static QHash<QString, int> uids;
     return uids;
+}
+
+void removeOnce(const QString &uid) {
+    if (--ownUids()[uid] > 0)
+        return;
+    ownUids().remove(uid);
+    WorkNotes::queue()->async([uid] { notes().remove(uid); });
 }
 } // namespace
 
 void UnclosedMemos::add(const Recording &recording) {
-    ownUids().insert(recording.uid());
-    WorkNotes::queue()->async(
-        [uid = recording.uid()] { notes().write(uid, {}, WorkNotes::Outlives::PowerLoss); });
+    if (++ownUids()[recording.uid()] == 1)
+        WorkNotes::queue()->async(
+            [uid = recording.uid()] { notes().write(uid, {}, WorkNotes::Outlives::PowerLoss); });
 }
 
-void UnclosedMemos::remove(const Recording &recording) {
-    ownUids().remove(recording.uid());
-    WorkNotes::queue()->async([uid = recording.uid()] { notes().remove(uid); });
+void UnclosedMemos::remove(const Recording &recording, const KTNSProgress::Pointer &sending) {
+    if (!sending)
+        return removeOnce(recording.uid());
+    // Nobody else may hold it.
+    sending->addProgressListeningBlock([uid = recording.uid(), sending](const auto &) {
+        MainLoop::shared().post([uid] { removeOnce(uid); });
+    });
 }
 
 void UnclosedMemos::find(

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 using Selector = KTUISendSelectorViewController;
 
@@ -31,6 +32,18 @@ KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudio
         all->addSubprogress(progress);
     waiting->setProgressFinishedWithError();
     return all;
+}
+
+bool MemoSending::isSentByItself(const Recording::Pointer &memo) {
+    const auto destination =
+        Selector::destinationFromSendURLString(UserDefaults::defaultSendServerDescription());
+    const auto account = Selector::accountForServerIdentifier(destination.addresses);
+    const auto leadsThere = [&](const PendingSends::Entry &entry) {
+        const auto own = Selector::destinationFromSendURLString(entry.destination);
+        return entry.memo == memo->uid() && own.encryptionType == destination.encryptionType &&
+               Selector::accountForServerIdentifier(own.addresses) == account;
+    };
+    return memo->downloaded() || std::ranges::any_of(PendingSends::all(), leadsThere);
 }
 
 void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,

@@ -20,6 +20,10 @@ void followMemos(const Memos &memos, const QList<KTNSProgress::Pointer> &progres
 KTNSProgress::Pointer sendToDefaultDestination(const RecordingAudioManager::Pointer &coordinator,
     const Memos &memos, const std::shared_ptr<ViewController> &controller, Error *error);
 
+/// Whether the memo is on record to be sent to the default destination, or sent since something was recorded
+/// into it.
+bool isSentByItself(const Recording::Pointer &memo);
+
 /// At the program's start, once interrupted transfers have ended: sends what its last run hasn't. Without a
 /// way to the server, that waits for the next attempt, or for another start after the last one, which tells.
 void resume(const RecordingAudioManager::Pointer &coordinator,

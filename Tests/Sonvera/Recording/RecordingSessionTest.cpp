@@ -138,6 +138,31 @@ TEST_F(RecordingSessionTest, FindsWhatAnEarlierRunHasNotClosed) {
     EXPECT_TRUE(notes.keys().isEmpty());
 }
 
+TEST_F(RecordingSessionTest, KeepsAMemoOnRecordUntilItWasSent) {
+    const WorkNotes notes(u"Unclosed Memos"_s);
+    QList<KTNSProgress::Pointer> sendings;
+    session->setRecordedHandler([&](const Recording::Pointer &) {
+        sendings << KTNSProgress::progress();
+        return sendings.last();
+    });
+    const auto memo = session->beginNew();
+    // The second take comes while the first one is sent.
+    for (int i = 0; i < 2; ++i) {
+        session->record();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(1);
+        session->finish();
+        finishWork();
+    }
+    ASSERT_EQ(sendings.size(), 2);
+    for (const auto &sending : sendings) {
+        EXPECT_EQ(notes.keys(), QStringList{memo->uid()});
+        sending->setProgressFinishedWithError();
+        finishWork();
+    }
+    EXPECT_TRUE(notes.keys().isEmpty());
+}
+
 TEST_F(RecordingSessionTest, SaysWhatItHasSleptThrough) {
     QStringList alerts;
     UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };

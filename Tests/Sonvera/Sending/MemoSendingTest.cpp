@@ -222,12 +222,26 @@ TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
 }
 
+TEST_F(MemoSendingTest, KnowsWhatGoesToTheDefaultDestinationByItself) {
+    const auto memo = newMemo();
+    const PendingSends::Entry elsewhere{memo->uid(), u"uploadto:Other"_s}, there{memo->uid(), destination};
+    PendingSends::write(elsewhere);
+    EXPECT_FALSE(MemoSending::isSentByItself(memo));
+    PendingSends::write(there);
+    EXPECT_TRUE(MemoSending::isSentByItself(memo));
+    PendingSends::remove(elsewhere);
+    PendingSends::remove(there);
+    EXPECT_FALSE(MemoSending::isSentByItself(memo));
+    memo->setDownloaded(true);
+    EXPECT_TRUE(MemoSending::isSentByItself(memo));
+}
+
 TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
     const auto session = make<RecordingSession>(coordinator);
     QList<Recording::Pointer> sent;
     session->setRecordedHandler([&](const Recording::Pointer &memo) {
         sent << memo;
-        MemoSending::sendToDefaultDestination(coordinator, {memo}, nullptr, nullptr);
+        return MemoSending::sendToDefaultDestination(coordinator, {memo}, nullptr, nullptr);
     });
     const auto take = [&] {
         session->record();
