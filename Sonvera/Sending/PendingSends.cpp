@@ -10,7 +10,7 @@ namespace {
 const WorkNotes notes(u"Sends"_s);
 const QString memoKey = u"Memo"_s, destinationKey = u"Destination"_s, nameKey = u"Name"_s,
               copyKey = u"Copy"_s, archiveKey = u"IsInArchive"_s, stateKey = u"State"_s,
-              arrivedKey = u"HasArrived"_s, fileKey = u"File"_s, noteKey = u"Note"_s;
+              arrivedKey = u"HasArrived"_s, noteKey = u"Note"_s;
 
 /// A memo can be on its way to several places.
 QString keyOf(const PendingSends::Entry &entry) {
@@ -27,7 +27,7 @@ bool PendingSends::write(const Entry &entry, Error *error) {
     return notes.write(keyOf(entry),
         {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
             {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
-            {fileKey, entry.fileNumber}, {arrivedKey, entry.hasArrived}, {noteKey, entry.note}},
+            {arrivedKey, entry.hasArrived}, {noteKey, entry.note}},
         WorkNotes::Outlives::Program, error);
 }
 
@@ -41,8 +41,7 @@ QList<PendingSends::Entry> PendingSends::all() {
         const QVariantMap values = notes.read(key).value_or(QVariantMap());
         entries << Entry{values[memoKey].toString(), values[destinationKey].toString(),
             values[nameKey].toString(), values[copyKey].toString(), values[archiveKey].toBool(),
-            values[stateKey].toByteArray(), values[fileKey].toLongLong(), values[arrivedKey].toBool(),
-            values[noteKey].toString()};
+            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[noteKey].toString()};
     }
     return entries;
 }

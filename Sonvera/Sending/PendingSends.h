@@ -16,9 +16,8 @@ struct Entry {
     /// What is sent: a copy of the memo's file, or the archive.
     QString copyName = {};
     bool isInArchive = false;
-    /// What of the memo is in the archive, and the number of the file that was packed.
+    /// What of the memo is in the archive.
     QByteArray state = {};
-    qint64 fileNumber = 0;
     /// All of it is there, and only the mark may be missing.
     bool hasArrived = false;
     /// The identifier of the note that it belongs to, in an account that has notes.

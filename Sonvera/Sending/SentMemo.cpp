@@ -19,14 +19,6 @@
 #include <QRegularExpression>
 
 namespace {
-/// 0 when it can't be told.
-qint64 numberOf(const Url &file) {
-    return FileManager::defaultManager()
-        .attributesOfItem(file.path())
-        .value(FileAttribute::fileNumber)
-        .toLongLong();
-}
-
 /// Memos and their destinations.
 NamesAtWork &onTheirWay() {
     static auto &names = *new NamesAtWork;
@@ -69,7 +61,6 @@ public:
     QList<Url> extras;
     /// Where there is no room for a copy, the memo's own file is sent, which nobody writes meanwhile.
     MemoFileLock::Hold hold;
-    qint64 numberOfSource = 0;
 };
 
 /// Saves change a file in place, and an upload may take hours: what is sent is a copy.
@@ -81,7 +72,6 @@ Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error
     FileManager &manager = FileManager::defaultManager();
     Url file;
     const auto copy = [&](const Url &place) {
-        files.numberOfSource = numberOf(place);
         files.copy = KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(place);
         Error problem;
         if (manager.copyItem(place.path(), files.copy.path(), &problem)) {
@@ -128,9 +118,9 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
         return {};
     // Its last take may just be closing its file.
     TakeNotes::finishEarlier(m_recording);
-    *m_hasNewSound = false;
+    *m_mayHaveNewSound = false;
     m_soundChange = m_recording->observe(Recording::sourceFileDescriptionsKey,
-        [hasNewSound = m_hasNewSound](const Change &) { *hasNewSound = true; });
+        [mayHaveNewSound = m_mayHaveNewSound](const Change &) { *mayHaveNewSound = true; });
     m_sentState = m_recording->stateOfNotes(error);
     if (m_sentState.isEmpty())
         return {};
@@ -143,7 +133,6 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     const Url file = fileToSend(m_recording, *files, error);
     if (!file)
         return {};
-    m_fileNumber = files->numberOfSource;
     m_sentState += Recording::stateOfSound(file);
     QString name = nameOf(title, m_recording->currentURL());
     if (!m_pending.isInArchive) {
@@ -196,8 +185,6 @@ void SentMemo::didQueue(const QString &destination, const QString &archive) {
 void SentMemo::willSend(const QString &name) {
     m_pending.name = name;
     m_pending.state = m_sentState;
-    if (m_fileNumber)
-        m_pending.fileNumber = m_fileNumber;
     note();
 }
 
@@ -224,15 +211,12 @@ void SentMemo::mark(const std::shared_ptr<const void> &way) {
     });
 }
 
-bool SentMemo::hasNewSound() const {
-    // The next start only has to mark what has arrived, by which its file becomes another one.
-    if (m_pending.hasArrived)
+bool SentMemo::isAsSent() const {
+    if (m_recording->isDeleted() || m_recording->containsSourceFileDescriptions())
         return false;
-    // Takes and cuts end in a new file. So may a change of the title.
-    const qint64 number = numberOf(m_recording->currentURL());
-    return m_fileNumber ? *m_hasNewSound && number != m_fileNumber
-                        // An earlier run has packed it.
-                        : number != m_pending.fileNumber;
+    const QByteArray notes = m_recording->stateOfNotes();
+    return !notes.isEmpty() && m_sentState.startsWith(notes) &&
+           (!*m_mayHaveNewSound || notes + Recording::stateOfSound(m_recording->currentURL()) == m_sentState);
 }
 
 bool SentMemo::comesAgain(const Error &error) const {
@@ -242,12 +226,10 @@ bool SentMemo::comesAgain(const Error &error) const {
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_soundChange.end();
     const auto way = std::exchange(m_way, nullptr);
-    const QByteArray notes = hasArrived ? m_recording->stateOfNotes() : QByteArray();
-    const bool isAsSent = !notes.isEmpty() && m_sentState.startsWith(notes) && !hasNewSound() &&
-                          !m_recording->isDeleted() && !m_recording->containsSourceFileDescriptions();
-    if (isAsSent && !m_missing)
+    const bool isWhole = hasArrived && isAsSent();
+    if (isWhole && !m_missing)
         return mark(way);
-    if (isAsSent)
+    if (isWhole)
         UserAlert::ofFailure(format(localizedText(u"Send-NotWhole"_s), m_recording->title()), m_missing)
             .present();
     // What the program's end cuts off, the next start goes on with, and with what had to wait at this one.

@@ -30,7 +30,7 @@ private:
     bool note(Error *error = nullptr) const;
     void mark(const std::shared_ptr<const void> &way);
     void setOnItsWay();
-    bool hasNewSound() const;
+    bool isAsSent() const;
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
@@ -40,10 +40,9 @@ private:
     std::shared_ptr<const void> m_way;
     /// What of the memo is sent, as it notes it.
     QByteArray m_sentState;
-    qint64 m_fileNumber = 0;
     /// Why not all of the memo is among the files.
     Error m_missing;
-    /// Whether something may have been recorded or cut since.
-    std::shared_ptr<std::atomic<bool>> m_hasNewSound = std::make_shared<std::atomic<bool>>(false);
+    /// Whether something may have been recorded or cut since. What an earlier run has packed isn't followed.
+    std::shared_ptr<std::atomic<bool>> m_mayHaveNewSound = std::make_shared<std::atomic<bool>>(true);
     Observation m_soundChange;
 };

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
+#include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -220,6 +221,53 @@ TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
     EXPECT_EQ(archives(), QStringList{u"Talk.zip"_s});
     EXPECT_TRUE(arrived(u"Talk.zip"_s) == packed);
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
+}
+
+TEST_F(MemoSendingTest, MarksNothingOfAnArchiveThatHasOtherSoundThanItsMemo) {
+    registerQuillar();
+    registerPasswordEncryption();
+    const QList<Recording::Pointer> memos{
+        memoWithSound(u"Same"_s), memoWithSound(u"Renamed"_s), memoWithSound(u"Other"_s)};
+    const QString encrypted = KTUISendSelectorViewController::sendURLString(
+        {.addresses = account->identifier(), .password = u"seven"_s, .encryptionType = SendEncryptionAES256});
+    for (const auto &memo : memos)
+        PendingSends::write({.memo = memo->uid(),
+            .destination = encrypted,
+            .copyName = u"Memos-1.zip"_s,
+            .isInArchive = true});
+    QList<PendingSends::Entry> sent;
+    const QString folder = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u'/';
+    KTNSURLSessionRestorationManager::setTaskStartingHandler([&](const BackgroundTransfer &) {
+        sent = PendingSends::all();
+        FileManager::defaultManager().copyItem(folder + sent[0].copyName, folder + u"packed.zip"_s);
+    });
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    KTNSURLSessionRestorationManager::setTaskStartingHandler({});
+    ASSERT_EQ(sent.size(), 3);
+
+    for (const auto &memo : memos)
+        memo->setDownloaded(false);
+    memos[1]->setTitle(u"New"_s);
+    memos[1]->commitSynchronously(true);
+    // As long as before.
+    load(memos[2], RecordingAudioManager::RecordingMode);
+    coordinator->setPosition(0);
+    coordinator->setInserting(false);
+    record(700, 1);
+    coordinator->setRecording(nullptr);
+    completeRecording(coordinator, memos[2]);
+    finishWork();
+    for (PendingSends::Entry entry : std::as_const(sent)) {
+        entry.copyName = u"packed.zip"_s;
+        PendingSends::write(entry);
+    }
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    EXPECT_TRUE(memos[0]->downloaded());
+    EXPECT_TRUE(memos[1]->downloaded());
+    EXPECT_FALSE(memos[2]->downloaded());
+    EXPECT_TRUE(PendingSends::all().isEmpty());
 }
 
 TEST_F(MemoSendingTest, KnowsWhatGoesToTheDefaultDestinationByItself) {
