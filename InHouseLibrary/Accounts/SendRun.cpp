@@ -51,6 +51,11 @@ std::optional<Likeness> likenessOf(KTNSFileManager &store, const Url &url, const
         return size.toLongLong() == 0 && whole > 0 ? Likeness::Beginning : Likeness::Other;
     QString copy;
     const MappedFile there = store.contentsAtURL(url, error, &copy);
+    // The name alone, which a lock has made.
+    if (there.isNull() && error && error->isNoSuchFile()) {
+        *error = {};
+        return Likeness::Beginning;
+    }
     const MappedFile here = there.isNull() ? MappedFile() : MappedFile::open(file.path(), error);
     const auto removing = qScopeGuard([&] { FileManager::defaultManager().removeItem(copy); });
     if (there.isNull() || here.isNull())
@@ -340,7 +345,8 @@ std::optional<bool> SendRun::lookFor(
         }
         const bool isOurs = earlier != Likeness::Other, isThere = likeness == Likeness::Same;
         // All that a broken upload has left comes again with the whole file.
-        if (exists && !isThere && !(isOurs && store->removeItemAtURL(url)))
+        if (exists && !isThere &&
+            !(isOurs && (store->removeItemAtURL(url, &problem) || problem.isNoSuchFile())))
             return false;
         *areThere << isThere;
     }

@@ -183,6 +183,8 @@ Url KTNSFileManagerWebDAV::doMoveItem(
 
 bool KTNSFileManagerWebDAV::doRemoveItem(const Url &url, Error *error, const Progress &progress) {
     logger()->info("-------- Remove %@ --------", addressForLog(url));
+    if (const Claim claim(url, progress); endLeftLock(url))
+        return true;
     const Answer answer = send({.url = url, .method = u"DELETE"_s}, {200, 202, 204}, progress);
     if (answer.error || answer.status != 200)
         return !answer.error || fail(error, answer.error);

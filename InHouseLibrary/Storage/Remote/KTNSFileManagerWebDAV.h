@@ -75,6 +75,9 @@ private:
     Lock lock(const Url &url, const Progress &progress);
     void unlock(const Url &url, const Lock &lock);
     bool removeMadeFile(const Url &url, const Lock &lock);
+    /// Gives back the lock of an upload that has ended without that, such as with the connection or the
+    /// program. True if all that it had made, an empty file, went with it.
+    bool endLeftLock(const Url &url);
     /// Whether a new file may be put where the lock was asked for.
     bool isFreeFor(const Lock &lock, const Url &url, Error *error, const Progress &progress);
     /// Whether only the answer to an upload got lost.

@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 #include "InHouseLibrary/Storage/Remote/ListedSize.h"
@@ -37,6 +38,18 @@ KnownPlaces &triedFolders() {
 /// disks.
 constexpr qint64 largestUnlocked = 256 << 10;
 
+/// By the address of what is locked.
+const WorkNotes locks(u"Locks"_s);
+const QString tokenKey = u"Token"_s, madeFileKey = u"HasMadeFile"_s, userKey = u"User"_s;
+
+/// What the program's last end has cut off.
+bool isSentAnew(const Url &url) {
+    const auto transfers = KTNSURLSessionRestorationManager::restoredSessionManagers();
+    return std::ranges::any_of(
+        transfers, [address = KT_absoluteStringWithoutCredentials(url)](
+                       const auto &one) { return one->remoteURL().toString() == address; });
+}
+
 void demandFreePlace(HttpRequest &upload) {
     upload.headers.set(u"If-None-Match"_s, u"*"_s);
     // Some heed only this.
@@ -54,7 +67,13 @@ KTNSFileManagerWebDAV::Lock KTNSFileManagerWebDAV::lock(const Url &url, const Pr
         locklessServers().add(url);
     const auto root = answer.error ? nullptr : WebDavMessages::parse(answer.data, u"prop"_s, nullptr);
     const QString token = root ? WebDavMessages::lockTokenOf(*root) : QString();
-    return token.isEmpty() ? Lock() : Lock{u'<' + token + u'>', answer.status == 201};
+    if (token.isEmpty())
+        return {};
+    const Lock lock{u'<' + token + u'>', answer.status == 201};
+    locks.write(KT_absoluteStringWithoutCredentials(url),
+        {{tokenKey, lock.token}, {madeFileKey, lock.hasMadeFile}, {userKey, url.user()}},
+        WorkNotes::Outlives::Program);
+    return lock;
 }
 
 void KTNSFileManagerWebDAV::unlock(const Url &url, const Lock &lock) {
@@ -62,7 +81,9 @@ void KTNSFileManagerWebDAV::unlock(const Url &url, const Lock &lock) {
         return;
     HttpRequest request = {.url = url, .method = u"UNLOCK"_s, .timeoutSeconds = tidyingTimeout};
     request.headers.set(u"Lock-Token"_s, lock.token);
-    send(request, {204}, nullptr);
+    // One that the server refuses to end has ended.
+    if (send(request, {204}, nullptr).status != 0)
+        locks.remove(KT_absoluteStringWithoutCredentials(url));
 }
 
 bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
@@ -70,9 +91,25 @@ bool KTNSFileManagerWebDAV::removeMadeFile(const Url &url, const Lock &lock) {
     // Apache wants the address, and nginx doesn't know it again if it has a blank.
     for (const QString &address : {u'<' + addressInRequests(url) + u"> "_s, QString()}) {
         request.headers.set(u"If"_s, address + u'(' + lock.token + u')');
-        if (!send(request, {200, 202, 204}, nullptr).error)
+        if (!send(request, {200, 202, 204}, nullptr).error) {
+            locks.remove(KT_absoluteStringWithoutCredentials(url));
             return true;
+        }
     }
+    return false;
+}
+
+bool KTNSFileManagerWebDAV::endLeftLock(const Url &url) {
+    const QVariantMap note = locks.read(KT_absoluteStringWithoutCredentials(url)).value_or(QVariantMap());
+    if (note.isEmpty() || note[userKey].toString() != url.user() || isSentAnew(url))
+        return false;
+    const Lock lock{note[tokenKey].toString(), note[madeFileKey].toBool()};
+    // What was sent with it may have arrived.
+    const QVariant size =
+        doAttributesOfItem(url, nullptr, std::make_shared<KTNSProgress>()).value(FileAttribute::size);
+    if (lock.hasMadeFile && size.isValid() && size.toLongLong() == 0 && removeMadeFile(url, lock))
+        return true;
+    unlock(url, lock);
     return false;
 }
 
@@ -158,6 +195,7 @@ Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFr
         return {};
     logger()->info("-------- Create file at %@ --------", KT_absoluteStringWithoutCredentials(url));
     const Claim claim(url, progress);
+    endLeftLock(url);
     const bool replaces = attributes.contains(KTNSFileVersion);
     const qint64 size =
         contentsFromURL ? static_cast<qint64>(KT_sizeOfItemAtURL(contentsFromURL)) : contents.size();

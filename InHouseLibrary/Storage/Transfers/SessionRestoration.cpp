@@ -80,8 +80,7 @@ QString lockOf(const HttpRequest &upload) {
 }
 
 /// Others may have taken the place of an upload since, unless its lock still holds.
-Error keepOthersFile(HttpRequest *upload, const QStringList &trustedHosts) {
-    const QString lock = lockOf(*upload);
+Error keepOthersFile(HttpRequest *upload, const QString &lock, const QStringList &trustedHosts) {
     if (lock.isEmpty() && !upload->headers.contains(u"If-None-Match"_s))
         return {};
     HttpRequest request = {.url = upload->url,
@@ -93,6 +92,8 @@ Error keepOthersFile(HttpRequest *upload, const QStringList &trustedHosts) {
     const auto looking = make<KTNSURLDownload>(request);
     looking->setTrustedHosts(trustedHosts);
     const QByteArray present = looking->getSynchronousData();
+    if (looking->response().status == 0)
+        return looking->error();
     if (!lock.isEmpty() && present.contains(lock.toUtf8()))
         return {};
     upload->headers.remove(u"If"_s);
@@ -104,11 +105,10 @@ Error keepOthersFile(HttpRequest *upload, const QStringList &trustedHosts) {
 }
 
 /// Whoever took the lock doesn't run any more, and it would keep everybody out for an hour.
-void unlock(const HttpRequest &upload, const QStringList &trustedHosts) {
-    const QString lock = lockOf(upload);
+void unlock(const Url &url, const QString &lock, const QStringList &trustedHosts) {
     if (lock.isEmpty())
         return;
-    HttpRequest request = {.url = upload.url, .method = u"UNLOCK"_s};
+    HttpRequest request = {.url = url, .method = u"UNLOCK"_s};
     request.headers.set(u"Lock-Token"_s, u'<' + lock + u'>');
     const auto unlocking = make<KTNSURLDownload>(request);
     unlocking->setTrustedHosts(trustedHosts);
@@ -342,9 +342,10 @@ void Manager::startHandlingEvents() {
 void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &account) {
     HttpRequest request = {
         .url = Url::fromString(entry.address), .method = entry.method, .headers = entry.headers};
+    const QString lock = lockOf(request);
     Error error = authorize(&request, account);
     if (!error)
-        error = keepOthersFile(&request, entry.trustedHosts);
+        error = keepOthersFile(&request, lock, entry.trustedHosts);
     if (error) {
         didCompleteWithError(error);
         informDidCompleteIfNeeded();
@@ -368,7 +369,7 @@ void Manager::transferAnew(const TransferJournal::Entry &entry, const Url &accou
         transfer->startDownloadToDestination(entry.destination, KTNSURLDownload::Always, true);
     else
         processDownloadedData(transfer->getSynchronousData());
-    unlock(request, entry.trustedHosts);
+    unlock(request.url, lock, entry.trustedHosts);
     didCompleteWithError(transfer->error());
     informDidCompleteIfNeeded();
 }

@@ -1,7 +1,11 @@
 #include "Sonvera/Sending/MemoSending.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -140,6 +144,25 @@ TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
     EXPECT_TRUE(arrived(u"Talk 2.wav"_s) == sounds[1]);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 4);
     EXPECT_TRUE(PendingSends::all().isEmpty());
+}
+
+TEST_F(MemoSendingTest, TakesTheNameThatItsBrokenUploadHasLocked) {
+    const auto memo = memoWithSound(u"Talk"_s);
+    const QString address = u"http://%1/Talk.wav"_s.arg(server.store);
+    const Url url = KT_URLSettingUser(Url::fromString(address), u"ann"_s, u"a b"_s);
+    const auto lock =
+        make<KTNSURLDownload>(WebDavMessages::request(u"LOCK"_s, url, WebDavMessages::lockRequest));
+    lock->getSynchronousData();
+    const WorkNotes locks(u"Locks"_s);
+    locks.write(address,
+        {{u"Token"_s, lock->response().headers.value(u"Lock-Token"_s)}, {u"User"_s, u"ann"_s}},
+        WorkNotes::Outlives::Program);
+    PendingSends::write({memo->uid(), destination, u"Talk"_s});
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({memo});
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files), (QStringList{u"Talk.vtt"_s, u"Talk.wav"_s}));
+    EXPECT_TRUE(locks.keys().isEmpty());
 }
 
 TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {

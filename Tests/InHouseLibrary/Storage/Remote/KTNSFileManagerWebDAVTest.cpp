@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerWebDAV.h"
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Tests/Support/FileManagerContract.h"
 #include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/WebDavServer.h"
@@ -218,6 +219,18 @@ TEST(KTNSFileManagerWebDAVTest, LeavesNeitherLocksNorEmptyFiles) {
             return std::ranges::all_of(lines, [&](auto &line) { return request.contains(line.trimmed()); });
         })) << c.tidying.toStdString();
     }
+}
+
+TEST(KTNSFileManagerWebDAVTest, EndsTheLockOfAnUploadThatGotNoFurther) {
+    PeculiarServer server({{"LOCK", "201 Created" + lockAnswer}, {"PUT", "201 Created"}});
+    const Url url = server.url("/a");
+    const WorkNotes locks("Locks");
+    locks.write(url.toString(), {{"Token", "<urn:2>"}}, WorkNotes::Outlives::Program);
+    exactManager()->createFileAtURL(url, MappedFile("x"));
+    const QByteArrayList unlocks = server.requests("UNLOCK");
+    ASSERT_EQ(unlocks.size(), 2);
+    EXPECT_TRUE(unlocks[0].contains("<urn:2>"));
+    EXPECT_TRUE(locks.keys().isEmpty());
 }
 
 TEST(KTNSFileManagerWebDAVTest, LocksNothingForSmallFilesWhereNothingIsReplacedUnasked) {
