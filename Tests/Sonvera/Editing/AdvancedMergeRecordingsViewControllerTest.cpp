@@ -172,6 +172,30 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, LeavesARecordingAloneThatBegin
     coordinator->pause();
 }
 
+TEST_F(AdvancedMergeRecordingsViewControllerTest, KeepsTheMemoThatAReminderShowsMeanwhile) {
+    const auto part = memoOfTone(u"Part"_s, u"wav"_s, {44100, 1}, 440, 2),
+               former = memoOfTone(u"Former"_s, u"wav"_s, {44100, 1}, 880, 2),
+               other = memoOfTone(u"Other"_s, u"wav"_s, {44100, 1}, 1320, 2);
+    const auto detail = make<DetailViewController>(make<RecordingSession>(coordinator));
+    for (const auto &reminded : {other, part})
+        for (const bool playsOn : {false, true}) {
+            SCOPED_TRACE(qPrintable(reminded->title()));
+            load(former, RecordingAudioManager::PlayingMode);
+            show({part});
+            choose(0);
+            press(u"Play"_s);
+            detail->setRecording(reminded, RecordingAudioManager::PlayingMode);
+            EXPECT_EQ(detail->recording(), reminded);
+            if (playsOn) {
+                settle();
+                press(u"Play"_s);
+            }
+            press(u"Cancel"_s);
+            EXPECT_EQ(detail->recording(), reminded);
+            EXPECT_EQ(coordinator->recording(), reminded);
+        }
+}
+
 TEST_F(AdvancedMergeRecordingsViewControllerTest, SplitsOnlyWhereBothSidesHaveSound) {
     const auto memo = memoOfTone(u"Memo"_s, u"wav"_s, {44100, 1}, 440, 3);
     show({memo});

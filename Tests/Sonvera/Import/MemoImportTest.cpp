@@ -10,6 +10,8 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -84,6 +86,28 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
         EXPECT_TRUE(alerts[0].contains(QLatin1String(name))) << qPrintable(alerts[0]);
     EXPECT_EQ(alerts[0].count(u": Sonvera finds no sound"_s), 1) << "What hit several is told once";
     EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre());
+}
+
+TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {
+    struct Screens : QuietScreens {
+        void presentRecordingAndStartPlaying(const Recording::Pointer &memo, bool) override { shown = memo; }
+        Recording::Pointer shown;
+    } screens;
+    simulatedDevices();
+    const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    coordinator->setRecordingList(list);
+    const auto playing = list->addRecordingFromURL(file(u"a.m4a"_s)),
+               imported = list->addRecordingFromURL(file(u"b.m4a"_s));
+    coordinator->setRecording(playing);
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return coordinator->isReadyToStart(); }, 60));
+    ASSERT_TRUE(coordinator->start());
+    MemoImport::showFirst({imported});
+    EXPECT_FALSE(screens.shown);
+    coordinator->stop();
+    MemoImport::showFirst({imported});
+    EXPECT_EQ(screens.shown, imported);
+    coordinator->setRecording(nullptr);
+    coordinator->setRecordingList(nullptr);
 }
 
 TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {

@@ -8,6 +8,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/PendingImports.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -177,6 +178,22 @@ TEST_F(StorageImportTest, KeepsWhatCannotComeYet) {
     StorageImport::resume(list);
     EXPECT_TRUE(MainLoop::shared().runUntil([] { return PendingImports::all().isEmpty(); }, 60));
     EXPECT_THAT(titles(), ElementsAre("a"));
+}
+
+TEST_F(StorageImportTest, FetchesNothingAgainThatHadNoPlaceAmongTheMemos) {
+    const QString memos = MemoFolders::documentsReferencePath(), away = folder.filePath("away");
+    FileManager &files = FileManager::defaultManager();
+    ASSERT_TRUE(files.moveItem(memos, away) && files.writeFile("in its place", memos));
+    bool isDone = false;
+    StorageImport::importFiles(list, account, {file("a.m4a")}, [&](const auto &) { isDone = true; });
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 60));
+    EXPECT_TRUE(titles().isEmpty());
+    EXPECT_EQ(alerts.size(), 1);
+    ASSERT_TRUE(files.removeItem(memos) && files.moveItem(away, memos));
+    StorageImport::resume(list);
+    EXPECT_TRUE(MainLoop::shared().runUntil([] { return PendingImports::all().isEmpty(); }, 60));
+    EXPECT_THAT(titles(), ElementsAre("a"));
+    EXPECT_THAT(server().asked, ElementsAre("a.m4a"));
 }
 
 TEST_F(StorageImportTest, TakesUpNothingThatIsUnderWay) {
