@@ -233,9 +233,27 @@ void run(const RecordingList::Pointer &list, const QList<Entry> &entries, MemoIm
 
 void StorageImport::importFiles(const RecordingList::Pointer &list, const KTACAccount::Pointer &account,
     const QList<RemoteFile> &files, MemoImport::Completion completion) {
-    QList<Entry> entries;
-    for (const RemoteFile &file : files)
+    QList<Entry> entries, kept = PendingImports::all();
+    kept.removeIf([](const Entry &entry) {
+        return ownIdentifiers().contains(entry.identifier) ||
+               (entry.isFetched && !QFileInfo::exists(PendingImports::placeForFile(entry)));
+    });
+    for (const RemoteFile &file : files) {
+        const Url address = KT_URLSettingUser(file.url, {}, {});
+        const auto earlier = std::ranges::find_if(kept, [&](const Entry &entry) {
+            return entry.file.url == address && entry.account->identifier() == account->identifier() &&
+                   entry.file.sizeInBytes == file.sizeInBytes &&
+                   entry.file.modificationDate == file.modificationDate;
+        });
         entries << PendingImports::newEntry(account, file);
+        // It would come once more by itself.
+        if (earlier != kept.end()) {
+            entries.last().identifier = earlier->identifier;
+            entries.last().isFetched = earlier->isFetched;
+            entries.last().recordedAt = earlier->recordedAt;
+            kept.erase(earlier);
+        }
+    }
     run(list, entries, std::move(completion));
 }
 

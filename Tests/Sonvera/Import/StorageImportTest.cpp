@@ -183,17 +183,24 @@ TEST_F(StorageImportTest, KeepsWhatCannotComeYet) {
 TEST_F(StorageImportTest, FetchesNothingAgainThatHadNoPlaceAmongTheMemos) {
     const QString memos = MemoFolders::documentsReferencePath(), away = folder.filePath("away");
     FileManager &files = FileManager::defaultManager();
+    const auto import = [&](const QString &name) {
+        bool isDone = false;
+        StorageImport::importFiles(list, account, {file(name)}, [&](const auto &) { isDone = true; });
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 60));
+    };
     ASSERT_TRUE(files.moveItem(memos, away) && files.writeFile("in its place", memos));
-    bool isDone = false;
-    StorageImport::importFiles(list, account, {file("a.m4a")}, [&](const auto &) { isDone = true; });
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 60));
+    import("a.m4a");
+    import("b.m4a");
     EXPECT_TRUE(titles().isEmpty());
-    EXPECT_EQ(alerts.size(), 1);
+    EXPECT_EQ(alerts.size(), 2);
     ASSERT_TRUE(files.removeItem(memos) && files.moveItem(away, memos));
+    // The user may not wait for the next start.
+    import("b.m4a");
+    EXPECT_THAT(titles(), ElementsAre("b"));
     StorageImport::resume(list);
     EXPECT_TRUE(MainLoop::shared().runUntil([] { return PendingImports::all().isEmpty(); }, 60));
-    EXPECT_THAT(titles(), ElementsAre("a"));
-    EXPECT_THAT(server().asked, ElementsAre("a.m4a"));
+    EXPECT_THAT(titles(), ElementsAre("a", "b"));
+    EXPECT_THAT(server().asked, ElementsAre("a.m4a", "b.m4a"));
 }
 
 TEST_F(StorageImportTest, TakesUpNothingThatIsUnderWay) {
