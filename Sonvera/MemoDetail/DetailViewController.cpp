@@ -38,6 +38,7 @@ public:
         content->setParent(this);
         content->setGeometry(rect());
         content->show();
+        setFocusProxy(content->focusPolicy() == Qt::NoFocus ? nullptr : content);
     }
     std::function<void()> resized;
     QPointer<EmptyDetailView> empty;

@@ -116,6 +116,7 @@ QWidget *FileListViewController::loadView() {
     frame->setAutoFillBackground(true);
     m_search->makeSearchBar()->setParent(frame);
     KTUISelectableTableView::loadView()->setParent(frame);
+    frame->setFocusProxy(tableView());
     tableView()->setRowHeight(MemoCell::Height, MemoCell::TextHeight);
     tableView()->setAccessibleName(title());
 

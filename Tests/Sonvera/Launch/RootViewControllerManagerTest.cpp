@@ -114,6 +114,24 @@ TEST_F(RootViewControllerManagerTest, ANewMemoComesIntoViewInTheListOnly) {
     EXPECT_EQ(model.coordinator->recording(), memo);
 }
 
+TEST_F(RootViewControllerManagerTest, TheKeyboardGoesAlongFromColumnToColumn) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    model.newMemo(u"Talk"_s);
+    resize(390);
+    screens->focusStart();
+    const auto press = [&](int key) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key(key));
+        settle();
+        const auto *rows = dynamic_cast<TableView *>(QApplication::focusWidget());
+        return rows ? rows->accessibleName() : QString();
+    };
+    press(Qt::Key_Down);
+    EXPECT_EQ(press(Qt::Key_Return), u"Memo");
+    EXPECT_EQ(press(Qt::Key_Escape), u"Memos");
+    RootScreens::setShared(nullptr);
+}
+
 TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
     RootScreens::setShared(screens.get());
     screens->memosDidLoad();
