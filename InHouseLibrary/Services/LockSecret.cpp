@@ -31,9 +31,9 @@ constexpr int secretSize = 32;
 std::mutex makingMutex;
 /// How often it has been asked, and what came of it last.
 std::atomic<quint64> askedCount = 0;
-Error lastProblem;
+auto &lastProblem = *new Error;
 std::mutex cacheMutex;
-QString cachedSecret;
+auto &cachedSecret = *new QString;
 
 QString cached() {
     const std::lock_guard lock(cacheMutex);

@@ -12,12 +12,20 @@
 
 namespace {
 
-std::mutex homeMutex;
-QString homePath;
 /// In seconds. So long a folder that was there counts as being there.
 constexpr double TimeBetweenLooks = 10;
-/// When somebody saw them last.
-QHash<QString, double> knownFolders;
+
+struct Known {
+    std::mutex mutex;
+    QString home;
+    /// When somebody saw them last.
+    QHash<QString, double> folders;
+};
+
+Known &known() {
+    static Known &known = *new Known; // Threads may still ask while the program ends.
+    return known;
+}
 
 /// Makes the folder and its missing parents, for this user only.
 bool makePrivateFolder(const QString &path) {
@@ -36,17 +44,17 @@ bool hasPrivateFolder(const QString &path) {
     auto &loop = MainLoop::shared();
     const double now = loop.uptime();
     {
-        const std::lock_guard lock(homeMutex);
-        const auto seen = knownFolders.constFind(path);
-        if (seen != knownFolders.cend() && (loop.isMainThread() || now - *seen < TimeBetweenLooks))
+        const std::lock_guard lock(known().mutex);
+        const auto seen = known().folders.constFind(path);
+        if (seen != known().folders.cend() && (loop.isMainThread() || now - *seen < TimeBetweenLooks))
             return true;
     }
     const bool isThere = makePrivateFolder(path);
-    const std::lock_guard lock(homeMutex);
+    const std::lock_guard lock(known().mutex);
     if (isThere)
-        knownFolders.insert(path, now);
+        known().folders.insert(path, now);
     else
-        knownFolders.remove(path);
+        known().folders.remove(path);
     return isThere;
 }
 
@@ -61,19 +69,19 @@ QString folder(const QString &name) {
 QString Containers::home() {
     QString path;
     {
-        const std::lock_guard lock(homeMutex);
-        if (homePath.isEmpty()) {
+        const std::lock_guard lock(known().mutex);
+        path = known().home;
+        if (path.isEmpty()) {
             const QString given = qEnvironmentVariable("SONVERA_HOME");
-            homePath =
-                !given.isEmpty()
-                    ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
-                    : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + u"/Sonvera"_s;
-            const QByteArray name = QFile::encodeName(homePath);
+            path = !given.isEmpty() ? QDir::cleanPath(QDir::current().absoluteFilePath(given))
+                                    : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) +
+                                          u"/Sonvera"_s;
+            const QByteArray name = QFile::encodeName(path);
             struct stat info;
             if (::stat(name.constData(), &info) == 0 && (info.st_mode & 077))
                 ::chmod(name.constData(), 0700);
         }
-        path = homePath;
+        known().home = path;
     }
     hasPrivateFolder(path);
     return path;
@@ -100,7 +108,7 @@ QString Containers::group(const QString &identifier) {
 }
 
 void Containers::reset() {
-    const std::lock_guard lock(homeMutex);
-    homePath.clear();
-    knownFolders.clear();
+    const std::lock_guard lock(known().mutex);
+    known().home.clear();
+    known().folders.clear();
 }

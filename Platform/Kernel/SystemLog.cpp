@@ -7,21 +7,24 @@
 
 namespace {
 std::mutex handlerMutex;
-std::function<void(const QString &)> handler;
+std::function<void(const QString &)> &handler() {
+    static auto &handler = *new std::function<void(const QString &)>;
+    return handler;
+}
 } // namespace
 
 void writeToSystemLog(const QString &line) {
     {
         std::unique_lock lock(handlerMutex);
-        if (handler) {
-            const auto current = handler;
+        if (handler()) {
+            const auto current = handler();
             lock.unlock();
             return current(line);
         }
     }
     // With LOG_PERROR a line also shows in the terminal that the program was started from.
     static const bool opened = [] {
-        static const QByteArray name = Identity::name.toUtf8();
+        static const auto &name = *new QByteArray(Identity::name.toUtf8());
         ::openlog(name.constData(), LOG_PID | (::isatty(STDERR_FILENO) ? LOG_PERROR : 0), LOG_USER);
         return true;
     }();
@@ -31,5 +34,5 @@ void writeToSystemLog(const QString &line) {
 
 void setSystemLogHandler(std::function<void(const QString &)> newHandler) {
     std::lock_guard lock(handlerMutex);
-    handler = std::move(newHandler);
+    handler() = std::move(newHandler);
 }

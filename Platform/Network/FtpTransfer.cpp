@@ -21,7 +21,7 @@ struct Authorities {
 };
 
 Authorities &authorities() {
-    static Authorities authorities;
+    static auto &authorities = *new Authorities;
     return authorities;
 }
 

@@ -6,7 +6,7 @@
 
 namespace {
 QHash<QString, HttpLogin> &logins() {
-    static QHash<QString, HttpLogin> logins;
+    static auto &logins = *new QHash<QString, HttpLogin>;
     return logins;
 }
 

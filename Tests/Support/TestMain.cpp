@@ -1,3 +1,5 @@
+#include "Platform/Kernel/ThreadPool.h"
+
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -69,5 +71,8 @@ int main(int argc, char **argv) {
     qputenv("SONVERA_HOME", home.filePath("home").toUtf8());
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     ::testing::InitGoogleMock(&argc, argv);
-    return RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
+    // Jobs that still run would use what is being taken down.
+    ThreadPool::shared().exitWith(result);
+    return result;
 }

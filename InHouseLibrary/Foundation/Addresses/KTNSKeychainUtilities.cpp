@@ -14,7 +14,7 @@ const QString accessibilityKey = u"accessible"_s;
 const QString userKey = u"user"_s;
 
 std::mutex identifierMutex;
-QString serviceIdentifier = Identity::bundleIdentifier;
+auto &serviceIdentifier = *new QString(Identity::bundleIdentifier);
 
 Secrets::Attributes objectAttributes(const QString &key) {
     return {{classKey, u"generic"_s}, {u"service"_s, KTNSKeychainUtilities::serviceAttribute()},

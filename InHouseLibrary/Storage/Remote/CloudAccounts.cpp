@@ -12,7 +12,7 @@ struct Shared {
 };
 
 Shared &theShared() {
-    static Shared shared;
+    static auto &shared = *new Shared;
     return shared;
 }
 } // namespace

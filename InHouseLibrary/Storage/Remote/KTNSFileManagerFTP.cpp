@@ -13,7 +13,7 @@
 namespace {
 /// Servers that know neither MLST nor MLSD.
 KnownPlaces &plainServers() {
-    static KnownPlaces servers(KnownPlaces::Kind::Servers);
+    static auto &servers = *new KnownPlaces(KnownPlaces::Kind::Servers);
     return servers;
 }
 

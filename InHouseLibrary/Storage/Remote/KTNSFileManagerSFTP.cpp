@@ -21,7 +21,7 @@ struct Fingerprints {
 };
 
 Fingerprints &fingerprints() {
-    static Fingerprints fingerprints;
+    static auto &fingerprints = *new Fingerprints;
     return fingerprints;
 }
 

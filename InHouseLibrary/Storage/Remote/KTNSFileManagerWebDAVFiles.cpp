@@ -18,19 +18,19 @@ constexpr double tidyingTimeout = 10;
 constexpr double storingTimeout = 180;
 
 KnownPlaces &locklessServers() {
-    static KnownPlaces servers(KnownPlaces::Kind::Servers);
+    static auto &servers = *new KnownPlaces(KnownPlaces::Kind::Servers);
     return servers;
 }
 
 /// Those whose server has shown that it puts nothing in the place of a file if it is asked so. Beside them,
 /// another server may answer.
 KnownPlaces &carefulFolders() {
-    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    static auto &folders = *new KnownPlaces(KnownPlaces::Kind::Folders);
     return folders;
 }
 
 KnownPlaces &triedFolders() {
-    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    static auto &folders = *new KnownPlaces(KnownPlaces::Kind::Folders);
     return folders;
 }
 

@@ -26,13 +26,13 @@ Url visiblePlaceBeside(const Url &url) {
 
 /// Folders whose files can't be renamed, or not be hidden.
 KnownPlaces &directFolders() {
-    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    static auto &folders = *new KnownPlaces(KnownPlaces::Kind::Folders);
     return folders;
 }
 
 /// Folders in which nobody may make others.
 KnownPlaces &unmarkedFolders() {
-    static KnownPlaces folders(KnownPlaces::Kind::Folders);
+    static auto &folders = *new KnownPlaces(KnownPlaces::Kind::Folders);
     return folders;
 }
 

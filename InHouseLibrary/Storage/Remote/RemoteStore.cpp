@@ -16,7 +16,7 @@ struct Claims {
 };
 
 Claims &claims() {
-    static Claims claims;
+    static auto &claims = *new Claims;
     return claims;
 }
 } // namespace

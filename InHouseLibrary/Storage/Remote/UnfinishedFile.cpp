@@ -17,7 +17,7 @@ struct Current {
 
 /// Those that somebody is just sending.
 Current &current() {
-    static Current current;
+    static auto &current = *new Current;
     return current;
 }
 } // namespace

@@ -18,7 +18,7 @@ constexpr qint64 largestUnasked = 256 << 10;
 
 /// Servers that have shown, since the program's start, that they understand "100-continue".
 KnownPlaces &continuingServers() {
-    static KnownPlaces servers(KnownPlaces::Kind::Servers);
+    static auto &servers = *new KnownPlaces(KnownPlaces::Kind::Servers);
     return servers;
 }
 

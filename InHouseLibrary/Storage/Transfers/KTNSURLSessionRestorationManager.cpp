@@ -14,7 +14,7 @@
 
 namespace {
 std::mutex identifierMutex;
-std::optional<QString> currentIdentifier;
+auto &currentIdentifier = *new std::optional<QString>;
 
 /// The bundle identifier's group, or that of a shorter one: another program's identifier extends the
 /// application's.

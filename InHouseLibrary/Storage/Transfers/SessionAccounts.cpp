@@ -50,7 +50,7 @@ struct Accounts {
 };
 
 Accounts &accounts() {
-    static Accounts accounts;
+    static auto &accounts = *new Accounts;
     return accounts;
 }
 

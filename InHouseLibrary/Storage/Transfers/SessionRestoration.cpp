@@ -40,7 +40,7 @@ struct Sessions {
 };
 
 Sessions &sessions() {
-    static Sessions sessions;
+    static auto &sessions = *new Sessions;
     return sessions;
 }
 
