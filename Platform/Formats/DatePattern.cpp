@@ -111,6 +111,14 @@ DatePattern DatePattern::monthAndDay() {
     return result;
 }
 
+QCalendar DatePattern::calendar() {
+    const DatePattern pattern = styled(Style::Medium, Style::None);
+    UErrorCode status = U_ZERO_ERROR;
+    const char *type = ucal_getType(udat_getCalendar(pattern.d->formatter), &status);
+    return QCalendar(U_SUCCESS(status) && qstrcmp(type, "persian") == 0 ? QCalendar::System::Jalali
+                                                                        : QCalendar::System::Gregorian);
+}
+
 QString DatePattern::text(Date date) const {
     if (!std::isfinite(date.secondsSince2001()))
         return {};

@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/Date.h"
 
+#include <QCalendar>
 #include <QString>
 
 #include <memory>
@@ -21,6 +22,9 @@ public:
 
     /// For dates whose year is clear: "Jan 26".
     static DatePattern monthAndDay();
+
+    /// By which the styles count years and months, as far as calendars can be shown.
+    static QCalendar calendar();
 
     QString text(Date date) const;
     /// Nothing if the text, as a whole, doesn't follow the pattern.

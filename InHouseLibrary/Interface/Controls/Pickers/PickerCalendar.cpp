@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Controls/Pickers/PickerCalendar.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
@@ -26,6 +27,7 @@ double extraSize() {
 } // namespace
 
 PickerCalendar::PickerCalendar() {
+    setCalendar(DatePattern::calendar());
     setVerticalHeaderFormat(NoVerticalHeader);
     setHorizontalHeaderFormat(ShortDayNames);
     setFirstDayOfWeek(locale().firstDayOfWeek());
@@ -102,7 +104,8 @@ void PickerCalendar::changeEvent(QEvent *event) {
 
 void PickerCalendar::paintCell(QPainter *painter, const QRect &rect, QDate date) const {
     const bool isChosen = date == selectedDate();
-    const bool isPossible = date >= minimumDate() && date <= maximumDate() && date.month() == monthShown();
+    const bool isPossible =
+        date >= minimumDate() && date <= maximumDate() && date.month(calendar()) == monthShown();
     const double size = DaySize + extraSize();
     QRectF ground({}, QSizeF(size, size));
     ground.moveCenter(QRectF(rect).center());
@@ -118,7 +121,7 @@ void PickerCalendar::paintCell(QPainter *painter, const QRect &rect, QDate date)
                         : !isPossible                  ? Color::TertiaryLabel
                         : date == QDate::currentDate() ? Color::Accent
                                                        : Color::Label;
-    drawText(*painter, rect, locale().toString(date.day()),
+    drawText(*painter, rect, locale().toString(date.day(calendar())),
         Theme::font(
             std::min(15.0, MostDaySize / Theme::textScale()), isChosen ? QFont::DemiBold : QFont::Normal),
         Theme::color(color), Qt::AlignCenter);

@@ -134,7 +134,16 @@ TEST_F(SmallViewsTest, LargeTextsLeaveTheWholeWeekInSight) {
     Theme::setTextScale(1);
 }
 
+TEST_F(SmallViewsTest, TheCalendarCountsAsDatesDo) {
+    QLocale::setDefault(QLocale(QLocale::Persian, QLocale::Iran));
+    KTUIDatePicker picker;
+    picker.setDate(Date::fromDateTime(QDateTime(QDate(2026, 12, 27), QTime(11, 30))));
+    EXPECT_EQ(picker.findChild<QToolButton *>("qt_calendar_yearbutton")->text(), "۱۴۰۵");
+}
+
 TEST_F(SmallViewsTest, PickersTakeDigitsAfterOneClick) {
+    // There the minutes stand right of the middle.
+    QLocale::setDefault(QLocale(QLocale::German));
     auto *length = new KTUICountDownPicker;
     length->setCountDownDuration(3661);
     auto *date = new KTUIDatePicker;
