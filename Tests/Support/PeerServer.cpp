@@ -6,11 +6,13 @@
 
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 // Not a QProcess: the thread sanitizer doesn't survive how that one forks.
 PeerServer::PeerServer(const QString &script) {
+    ::umask(022); // Servers read files as another user.
     int input[2], output[2];
     EXPECT_EQ(::pipe2(input, O_CLOEXEC) | ::pipe2(output, O_CLOEXEC), 0);
     posix_spawn_file_actions_t actions;

@@ -18,6 +18,7 @@ public:
 class PlayBarTest : public ScreenTest {
 protected:
     PlayBarTest() {
+        QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
         UserDefaults::setShowStartupTips(false);
         overlay = make<OverlayViewController>(make<ViewController>(), coordinator);
         hands.window->setRootViewController(overlay);
@@ -168,7 +169,6 @@ TEST_F(PlayBarTest, OpensTheBookmarksAboveABarOfTheirOwn) {
 }
 
 TEST_F(PlayBarTest, ChoosesTheSpeedOfOneMemo) {
-    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
     coordinator->setRecording(memoOf(40));
     press("Speed 1×");
     MainLoop::shared().advance(1);
