@@ -146,11 +146,18 @@ ReservedFileName reserveUniqueFileName(
     const QString &givenExtension, const QString &baseName, const QString &ownName) {
     const QString extension = givenExtension.isEmpty() ? u"wav"_s : givenExtension;
     const QList<Url> folders{localReferenceURL(), ubiquitousReferenceURL()};
+    // Some disks don't tell cases apart.
+    const auto leadsToOwnFile = [&](const QString &name) {
+        return std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
+            return folder &&
+                   wasRespelled(folder.appendingPathComponent(name), folder.appendingPathComponent(ownName));
+        });
+    };
     ReservedFileName reserved;
     const auto isFree = [&](const QString &name) {
         // A name may be asked about twice.
         reserved = nullptr;
-        const bool isOwn = !ownName.isEmpty() && isSameFileName(name, ownName);
+        const bool isOwn = !ownName.isEmpty() && (isSameFileName(name, ownName) || leadsToOwnFile(name));
         // First reserved, then looked for: whoever had the name before has made the file by then.
         reserved = isOwn ? nullptr : reserveFileName(name);
         if (isOwn)

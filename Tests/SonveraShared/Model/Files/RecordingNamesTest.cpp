@@ -140,6 +140,10 @@ TEST_F(RecordingNamesTest, TheFileFollowsTheTitle) {
     hold.reset();
     DispatchQueue::global()->drain();
     EXPECT_EQ(one->fileName(), u"Three.m4a"_s);
+    // Some disks take both names for the same; TMPDIR may be on one.
+    one->setTitle(u"three"_s);
+    ASSERT_TRUE(one->commitSynchronously(true));
+    EXPECT_EQ(one->fileName().toLower(), u"three.m4a"_s);
 }
 
 TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
