@@ -26,7 +26,7 @@ private:
     static constexpr quint64 most = 1 << 29;
     // Small files have many boxes and bookmarks for their size.
     static constexpr quint64 always = 1 << 26;
-    static constexpr quint64 perByte = 64;
+    static constexpr quint64 perByte = 16;
 
     quint64 m_left;
 };
