@@ -234,6 +234,8 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     // Else libav shows the file to each of its hundreds of formats.
     const bool isMpeg4 = file.readAt(4, 4) == "ftyp";
     AVDictionary *options = nullptr;
+    // Nobody asks for them here, and it compares each with all others.
+    av_dict_set(&options, "ignore_chapters", "1", 0);
     // It knows whole packets only, and takes silence within the sound for a stretch of it.
     if (!outline->edits.empty())
         av_dict_set(&options, "ignore_editlist", "1", 0);
