@@ -9,6 +9,11 @@ namespace {
 const QString domain = u"KTACAccountErrorDomain"_s;
 constexpr qint64 plainConnection = 1;
 const QString hostKey = u"Host"_s;
+
+/// So that it can be compared, whatever room there is.
+QString inTwoLines(QString fingerprint) {
+    return fingerprint.insert((fingerprint.size() + 1) / 2, u'\n');
+}
 } // namespace
 
 Error AccountQuestion::aboutPlainConnection(const QString &host) {
@@ -27,6 +32,6 @@ std::optional<AccountQuestion> AccountQuestion::ofError(const Error &error) {
     const QString present = details.value(KTNSFileManagerSFTPPresentKey).toString();
     return AccountQuestion{localizedText(u"Account-OtherKeyTitle"_s),
         format(localizedText(u"Account-OtherKeyMessage"_s),
-            details.value(KTNSFileManagerSFTPFormerKey).toString(), present),
+            inTwoLines(details.value(KTNSFileManagerSFTPFormerKey).toString()), inTwoLines(present)),
         localizedText(u"Account-OtherKeyConsent"_s), {{KTACAccountTypeSFTPFingerprintKey, present}}};
 }

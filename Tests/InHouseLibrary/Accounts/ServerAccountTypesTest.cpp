@@ -140,7 +140,8 @@ TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
     ssh->setServerAddress("sftp://" + ssh->serverAddress());
     const auto question = AccountQuestion::ofError(check(ssh).error);
     ASSERT_TRUE(question);
-    EXPECT_TRUE(question->message.contains("another") && question->message.contains(fingerprint));
+    const QString message = QString(question->message).remove(u'\n');
+    EXPECT_TRUE(message.contains("another") && message.contains(fingerprint));
     ssh->setOptions(question->answer);
     EXPECT_TRUE(check(ssh).isValid);
     EXPECT_EQ(ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString(), fingerprint);
