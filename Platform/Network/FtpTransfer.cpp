@@ -231,7 +231,14 @@ private:
                 return CURL_WRITEFUNC_ERROR;
             }
             self->m_answer.listing.append(bytes, static_cast<qsizetype>(size));
-        } else if (!writeAll(self->m_file.descriptor(), bytes, size)) {
+            return size;
+        }
+        self->m_place += static_cast<qint64>(size);
+        if (self->m_request.mostBytes > 0 && self->m_place > self->m_request.mostBytes) {
+            self->m_fileError = Error::cocoa(CocoaError::FileReadTooLarge);
+            return CURL_WRITEFUNC_ERROR;
+        }
+        if (!writeAll(self->m_file.descriptor(), bytes, size)) {
             self->m_fileError = Error::fromErrno(errno, self->m_request.localFile, true);
             return CURL_WRITEFUNC_ERROR;
         }

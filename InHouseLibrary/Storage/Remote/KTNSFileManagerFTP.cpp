@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/Remote/FtpListing.h"
+#include "InHouseLibrary/Storage/Remote/ListedSize.h"
 #include "InHouseLibrary/Storage/Remote/OperationStep.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
 #include "InHouseLibrary/Storage/Remote/UnfinishedFile.h"
@@ -341,7 +342,10 @@ bool KTNSFileManagerFTP::doFetchContents(
     const Url item = wireUrl(url, error);
     if (!item)
         return false;
-    const FtpAnswer answer =
-        run({.url = item, .kind = FtpRequest::Kind::Download, .localFile = toFile}, progress);
+    FtpRequest request{.url = item, .kind = FtpRequest::Kind::Download, .localFile = toFile};
+    // Who has seen the file's size in a list begins the progress with it.
+    if (const auto listedSize = static_cast<qint64>(progress->maxProgress()); listedSize > 1)
+        request.mostBytes = mostBytesOfFile(listedSize);
+    const FtpAnswer answer = run(request, progress);
     return !answer.error || fail(error, reasonOfRefusedAccess(url, answer.error, progress));
 }
