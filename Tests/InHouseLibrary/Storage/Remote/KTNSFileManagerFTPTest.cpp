@@ -87,6 +87,18 @@ TEST(KTNSFileManagerFTPTest, TellsWhatTheServerSays) {
     }
 }
 
+TEST(KTNSFileManagerFTPTest, LogsInWithTheAccountsEncoding) {
+    for (const auto &[encoding, user, password] : {std::tuple(TextEncoding::Utf8, "j\xC3\xB6rg", "p\xC3\xA4"),
+             std::tuple(TextEncoding::IsoLatin1, "j\xF6rg", "p\xE4")}) {
+        CommandServer server(login);
+        KTNSFileManagerFTP::defaultManagerWithOptions({{"FileNameEncoding", quint32(encoding)}})
+            ->attributesOfItemAtURL(server.url("j%C3%B6rg:p%C3%A4@", "/"));
+        const QByteArrayList commands = server.commands();
+        EXPECT_TRUE(commands.contains(QByteArray("USER ") + user));
+        EXPECT_TRUE(commands.contains(QByteArray("PASS ") + password));
+    }
+}
+
 TEST(KTNSFileManagerFTPTest, SendsNoLineThatHidesACommand) {
     CommandServer server(login);
     for (const auto &[user, path] :
