@@ -87,7 +87,7 @@ class Service:
     def check_place(self, folder, name):
         if "folder" not in folder:
             refuse(400, "invalidRequest", "The parent is no folder")
-        if not name or "/" in name or len(name) > 255:
+        if not name or set('/"|') & set(name) or len(name) > 255:
             refuse(400, "invalidRequest", "The name isn't valid")
 
     def make(self, folder, name, conflict, values):

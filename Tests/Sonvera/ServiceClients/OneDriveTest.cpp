@@ -216,10 +216,11 @@ TEST_F(OneDriveTest, FindsItemsByReadableAndOtherNames) {
 TEST_F(OneDriveTest, GivesNewFilesTheUrlsNameAndTheDates) {
     offMainThread([&] {
         const auto date = QVariant::fromValue(Date(500000000));
-        const Url file = store->urlForCreatingFileAtURL(at("name"), MappedFile("x"),
+        const Url file = store->urlForCreatingFileAtURL(at("a \"name\" | b"), MappedFile("x"),
             {{KTNSFileDisplayName, "other"}, {FileAttribute::modificationDate, date}});
         const QVariantMap attributes = store->attributesOfItemAtURL(file);
-        EXPECT_EQ(attributes.value(KTNSFileDisplayName), "name");
+        // Without the characters that the service refuses.
+        EXPECT_EQ(attributes.value(KTNSFileDisplayName), "a _name_ _ b");
         EXPECT_EQ(attributes.value(FileAttribute::modificationDate), date);
     });
 }
