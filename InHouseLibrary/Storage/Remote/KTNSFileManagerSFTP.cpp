@@ -209,7 +209,8 @@ Url KTNSFileManagerSFTP::doCreateFileFromURL(const Url &url, const Url &contents
         };
         // A server that can't take a file by SCP may hang up without a word. By SFTP, it says why.
         return sendBy(SshSession::Way::Fastest) ||
-               (reason->domain() == SshErrorDomain && sendBy(SshSession::Way::Sftp));
+               ((reason->domain() == SshErrorDomain || reason->underlying().domain() == SshErrorDomain) &&
+                   sendBy(SshSession::Way::Sftp));
     };
     const bool replaces = attributes.contains(KTNSFileVersion);
     const Url created = placeFile(url, replaces, size, send, error, progress);

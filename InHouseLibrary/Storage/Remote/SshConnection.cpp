@@ -160,9 +160,13 @@ bool SshConnection::logIn(Error *error) {
 bool SshConnection::failed(Error *error) {
     char *text = nullptr;
     const int code = libssh2_session_last_error(session, &text, nullptr, 0);
-    m_isBroken = m_isBroken || code == LIBSSH2_ERROR_SOCKET_RECV || code == LIBSSH2_ERROR_SOCKET_SEND ||
-                 code == LIBSSH2_ERROR_SOCKET_DISCONNECT || code == LIBSSH2_ERROR_CHANNEL_CLOSED;
-    return fail(error, m_problem ? m_problem : Error(SshErrorDomain, code, QString::fromUtf8(text)));
+    const bool isLost = code == LIBSSH2_ERROR_SOCKET_RECV || code == LIBSSH2_ERROR_SOCKET_SEND ||
+                        code == LIBSSH2_ERROR_SOCKET_DISCONNECT || code == LIBSSH2_ERROR_BANNER_RECV;
+    m_isBroken = m_isBroken || isLost || code == LIBSSH2_ERROR_CHANNEL_CLOSED;
+    const Error reason(SshErrorDomain, code, QString::fromUtf8(text));
+    return fail(error, m_problem ? m_problem
+                       : isLost  ? Error::url(UrlError::NetworkConnectionLost).withUnderlying(reason)
+                                 : reason);
 }
 
 bool SshConnection::refused(Error *error) {

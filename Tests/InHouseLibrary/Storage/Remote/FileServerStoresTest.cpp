@@ -237,6 +237,17 @@ TEST(SilentFileServerTest, IsGivenUp) {
     }
 }
 
+TEST(SilentFileServerTest, CountsAsUnreachedWhenItHangsUp) {
+    const ScriptedServer silent([](ServerConnection &) {});
+    for (const Protocol &protocol : {protocols[0], protocols[2]}) {
+        Error error;
+        protocol.makeManager()->contentsOfDirectoryAtURL(
+            Url::fromString(QLatin1String(protocol.name) + silent.address.mid(4) + '/'), &error);
+        EXPECT_TRUE(error.is(UrlErrorDomain, UrlError::NetworkConnectionLost))
+            << protocol.name << ": " << error.localizedDescription().toStdString();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , FileServerStoresTest, testing::ValuesIn(protocols), [](const auto &info) { return info.param.name; });
 } // namespace
