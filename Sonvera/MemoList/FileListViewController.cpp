@@ -241,11 +241,12 @@ void FileListViewController::coordinatorDidChange() {
     navigationItem()->setRed(isTaking);
     // After a pause, the play bar's button goes on; this one would begin another memo.
     const bool canBegin = !m_coordinator->isOpenForRecording();
-    // Else the keyboard would go on to whatever stands next.
-    if (auto *screens = RootScreens::shared();
-        screens && !canBegin && (m_roundButton->hasFocus() || m_wideButton->hasFocus()))
-        screens->focusRoundButton(
-            showsFocus(QApplication::focusWidget()) ? Qt::OtherFocusReason : Qt::MouseFocusReason);
+    // What was begun here by a key or a click can be paused with the next key, unless the user types.
+    const QWidget *focused = QApplication::focusWidget();
+    if (auto *screens = RootScreens::shared(); screens && !canBegin && m_wideButton->isEnabled() && focused &&
+                                               view()->isAncestorOf(focused) &&
+                                               !focused->testAttribute(Qt::WA_InputMethodEnabled))
+        screens->focusRoundButton(showsFocus(focused) ? Qt::OtherFocusReason : Qt::MouseFocusReason);
     m_roundButton->setEnabled(canBegin);
     m_wideButton->setEnabled(canBegin);
     for (const IndexPath &path : tableView()->visibleRows())

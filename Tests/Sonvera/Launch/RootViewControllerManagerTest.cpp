@@ -158,6 +158,26 @@ TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
     RootScreens::setShared(nullptr);
 }
 
+TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    model.newMemo();
+    screens->focusStart();
+    const auto widgets = window->findChildren<QWidget *>();
+    const auto record = std::find_if(widgets.begin(), widgets.end(), [](const QWidget *widget) {
+        const auto *button = dynamic_cast<const Button *>(widget);
+        return button && button->isVisible() && button->currentTitle() == u"Record";
+    });
+    ASSERT_NE(record, widgets.end());
+    QTest::mouseClick(*record, Qt::LeftButton);
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    settle();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
+    EXPECT_FALSE(model.coordinator->isRunning());
+    EXPECT_TRUE(model.coordinator->isOpenForRecording());
+    RootScreens::setShared(nullptr);
+}
+
 TEST_F(RootViewControllerManagerTest, ARecordingOutlastsEveryWidth) {
     screens->memosDidLoad();
     EXPECT_TRUE(screens->presentNewRecordingAndStartRecording(true));
