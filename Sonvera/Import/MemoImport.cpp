@@ -143,18 +143,10 @@ public:
         return isDone;
     }
 
-    /// As it was when first asked for: it may hold thousands.
-    const TrashedFiles &trash() {
-        std::call_once(m_trashFlag, [&] { m_trash.emplace(); });
-        return *m_trash;
-    }
-
     const RecordingList::Pointer list;
 
 private:
     const KTNSProgress::Pointer m_progress;
-    std::once_flag m_trashFlag;
-    std::optional<TrashedFiles> m_trash;
     std::mutex m_mutex;
     quint64 m_copiedBytes = 0;
 };
@@ -166,9 +158,18 @@ struct GivenFile {
     std::shared_ptr<ArrivingMemo> arriving;
 };
 
-/// Without `repair`, a file that needs one is only told to be damaged.
+struct Imported {
+    Recording::Pointer memo;
+    /// Why there is none yet.
+    bool isDamaged = false, isInTrash = false;
+    Error error;
+};
+
+/// Without `repair`, a file that needs one is only told to be damaged, and one in the trash to be there.
 Recording::Pointer importFile(
-    FileImport &import, const GivenFile &source, PlatformProgress *repair, bool *isDamaged, Error *error) {
+    FileImport &import, const GivenFile &source, PlatformProgress *repair, Imported &result) {
+    bool *const isDamaged = &result.isDamaged;
+    Error *const error = &result.error;
     const Url &given = source.url, url = given.resolvingSymlinks();
     if (const auto known = import.list->recordingForURL(url))
         return known;
@@ -189,11 +190,10 @@ Recording::Pointer importFile(
         fail(error, unreadable());
         return nullptr;
     }
-    if (*isDamaged && !repair)
+    result.isInTrash =
+        Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path());
+    if (result.isInTrash || (*isDamaged && !repair))
         return nullptr;
-    // What was a memo before comes back as it was, and leaves the trash.
-    if (Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path()))
-        return import.list->takeBackFromTrash(url, import.trash(), error);
     const QString folder = makeFolderInInbox(error, source.identifier);
     if (folder.isNull())
         return nullptr;
@@ -268,12 +268,7 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
         for (const Url &url : files)
             total += KT_sizeOfItemAtURL(url);
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
-        struct Result {
-            Recording::Pointer memo;
-            bool isDamaged = false;
-            Error error;
-        };
-        std::vector<Result> results(size_t(files.size()));
+        std::vector<Imported> results(size_t(files.size()));
         QList<GivenFile> sources;
         QList<std::shared_ptr<ArrivingMemo>> arriving;
         for (qsizetype index = 0; index < files.size(); ++index) {
@@ -285,27 +280,49 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
         }
         ArrivingMemos::shared()->add(arriving);
         FileImport import(list, progress);
+        const auto hasArrived = [&](qsizetype index) {
+            ArrivingMemos::shared()->remove(sources[index].arriving);
+            // There may be thousands.
+            if (const auto &memo = results[size_t(index)].memo)
+                memo->dehydrate();
+        };
         const auto importFileAt = [&](qsizetype index, PlatformProgress *repair) {
             if (progress->isCanceled())
                 return;
-            Result &result = results[size_t(index)];
-            result.memo = importFile(import, sources[index], repair, &result.isDamaged, &result.error);
-            if (!result.isDamaged || repair)
-                ArrivingMemos::shared()->remove(sources[index].arriving);
-            // There may be thousands.
-            if (result.memo)
-                result.memo->dehydrate();
+            Imported &result = results[size_t(index)];
+            result.memo = importFile(import, sources[index], repair, result);
+            if (!result.isInTrash && (!result.isDamaged || repair))
+                hasArrived(index);
         };
         const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemoImport::MemosAtATime);
         for (qsizetype index = 0; index < files.size(); ++index)
             importing->async([&, index] { importFileAt(index, nullptr); });
         importing->drain();
+        // What was a memo before comes back as it was, and leaves the trash.
+        QList<qsizetype> trashed;
+        for (qsizetype index = 0; index < files.size(); ++index)
+            if (results[size_t(index)].isInTrash)
+                trashed << index;
+        const auto trash = trashed.isEmpty() ? nullptr : std::make_unique<TrashedFiles>();
+        // They are stored together.
+        constexpr qsizetype most = 100;
+        for (; !trashed.isEmpty() && !progress->isCanceled();
+             trashed.remove(0, std::min(most, trashed.size()))) {
+            QList<Url> some;
+            for (const qsizetype index : trashed.first(std::min(most, trashed.size())))
+                some << files[index].resolvingSymlinks();
+            list->takeBackFromTrash(
+                some, *trash, [&](qsizetype number, const auto &memo, const Error &error) {
+                    results[size_t(trashed[number])] = {.memo = memo, .error = error};
+                    hasArrived(trashed[number]);
+                });
+        }
         QList<Recording::Pointer> memos;
         QList<MemoImport::Failure> failures;
         // A repair can take minutes: the others go first.
         for (const bool areDamaged : {false, true})
             for (qsizetype index = 0; index < files.size(); ++index) {
-                const Result &result = results[size_t(index)];
+                const Imported &result = results[size_t(index)];
                 if (result.isDamaged != areDamaged)
                     continue;
                 if (areDamaged)
@@ -415,6 +432,8 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
     if (!list->knowsItsRecordings())
         return;
     const QList<PendingFiles::Entry> left = PendingFiles::takeLeft();
+    // Memos that were leaving the trash have all their files first.
+    RecordingList::listOperationQueue()->sync([] {});
     queue()->sync([&] {
         const std::unique_lock use(inboxUse());
         // Copies of files that are imported anew.

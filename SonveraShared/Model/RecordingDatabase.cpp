@@ -41,7 +41,7 @@ constexpr const char *createNotes =
     "CREATE TABLE IF NOT EXISTS transcriptsBehind ( 'pk' INTEGER PRIMARY KEY, "
     "'transcription' VARCHAR, 'edits' BLOB, 'memo' CHAR(80) );"
     "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
-    "CHAR(80), 'usesTrash' INTEGER );"
+    "CHAR(80), 'usesTrash' INTEGER, 'number' INTEGER );"
     "CREATE TABLE IF NOT EXISTS files ( 'pk' INTEGER PRIMARY KEY, 'number' INTEGER, "
     "'fingerprint' INTEGER, 'memo' CHAR(80) );";
 constexpr const char *tablesOfNotes[] = {"filesBehind", "transcriptsBehind", "files"};
@@ -299,6 +299,8 @@ struct RecordingDatabase::Connection {
 
     int finishTables() {
         int result = execute(fillUids);
+        if (result == SQLITE_DONE && !columnsOf("removals").contains(u"number"_s))
+            result = execute("ALTER TABLE removals ADD COLUMN 'number' INTEGER");
         for (const char *table : tablesOfNotes) {
             const QString name = QString::fromLatin1(table);
             if (result == SQLITE_DONE && !columnsOf(table).contains(u"memo"_s))
@@ -433,8 +435,8 @@ int RecordingDatabase::Connection::note(const QList<FileRemoval> &files) {
     int result = SQLITE_DONE;
     for (const FileRemoval &file : files)
         if (result == SQLITE_DONE)
-            result = run("INSERT OR REPLACE INTO removals (path,uid,usesTrash) VALUES(?,?,?)", {}, file.path,
-                file.uid, int(file.trash));
+            result = run("INSERT OR REPLACE INTO removals (path,uid,usesTrash,number) VALUES(?,?,?,?)", {},
+                file.path, file.uid, int(file.trash), file.number);
     return result;
 }
 
@@ -533,10 +535,12 @@ bool RecordingDatabase::removeUnusedRows(Error *error) {
 QList<FileRemoval> RecordingDatabase::removals() {
     const std::lock_guard lock(m_mutex);
     QList<FileRemoval> files;
-    const int result = m_connection->run("SELECT path,uid,usesTrash FROM removals", [&](sqlite3_stmt *row) {
-        files.append({textIn(row, 0), textIn(row, 1),
-            FileRemoval::Trash(std::clamp(sqlite3_column_int(row, 2), 0, 2))});
-    });
+    const int result =
+        m_connection->run("SELECT path,uid,usesTrash,number FROM removals", [&](sqlite3_stmt *row) {
+            files.append({textIn(row, 0), textIn(row, 1),
+                FileRemoval::Trash(std::clamp(sqlite3_column_int(row, 2), 0, 2)),
+                quint64(sqlite3_column_int64(row, 3))});
+        });
     succeeded(result, "Error: failed to read the files to be removed with message '%s'.", nullptr);
     return files;
 }

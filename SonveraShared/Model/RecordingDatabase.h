@@ -19,7 +19,8 @@ struct FileRemoval {
     /// Always: also where the user has switched the trash off.
     enum Trash { Never, AsUsual, Always };
     Trash trash = AsUsual;
-    /// As RecordingRow keeps them, so that it goes although others rename it meanwhile. Not noted on disk.
+    /// As RecordingRow keeps them, so that it goes although others rename it meanwhile. The fingerprint isn't
+    /// noted on disk.
     quint64 number = 0, fingerprint = 0;
 };
 

@@ -5,6 +5,9 @@
 #include "SonveraShared/Model/RecordingIndex.h"
 
 class TrashedFiles;
+namespace MemoExtras {
+struct ReturningMemo;
+}
 
 /// All memos of the application, in the order that the user has chosen. Every memo is made here and leaves
 /// here.
@@ -94,8 +97,12 @@ public:
     // still being read when it's returned.
     /// A file from outside the memos' folders may be given another `name` than its own.
     Recording::Pointer addRecordingFromURL(const Url &url, const QString &name = {});
-    /// A deleted memo, with all its files and what was kept with them. Not for the main thread.
-    Recording::Pointer takeBackFromTrash(const Url &trashed, const TrashedFiles &trash, Error *error);
+    /// Deleted memos, with all their files and what was kept with them. What is stored for them is stored at
+    /// once, so that many together take less time. Answers for each as soon as it's there, or why it isn't,
+    /// on any thread, and returns after the last one. Not for the main thread.
+    using TakenBack =
+        std::function<void(qsizetype index, const Recording::Pointer &memo, const Error &error)>;
+    void takeBackFromTrash(const QList<Url> &trashed, const TrashedFiles &trash, const TakenBack &answer);
     Recording::Pointer addRecordingFromLocalFileName(const QString &fileName);
     /// False, and the memo is deleted without its file, when another one has its file.
     bool addOrDeleteRecordingByCheckingContainsFileName(const Recording::Pointer &recording);
@@ -144,6 +151,8 @@ public:
 protected:
     /// All that belong to the list, in no order.
     const RecordingIndex &index() const { return m_index; }
+    /// What a crash has kept in the trash of memos that were leaving it. Before folders are scanned.
+    void finishReturns(QList<MemoExtras::ReturningMemo> unfinished);
     std::shared_ptr<KTNSSortedArray> newInstance() const override { return make<KTNSSortedArray>(); }
 
 private:
@@ -192,6 +201,7 @@ private:
         const std::function<void(const KTNSProgress::Pointer &)> &work,
         KTNSProgress::Pointer *running = nullptr);
     class ImportClaim;
+    class Return;
     /// Makes a memo of a file that lies where it's going to stay.
     Recording::Pointer addArrivedFile(const Url &url, const QString &givenName, const QVariant &date,
         const QVariantMap *fromTrash = nullptr);

@@ -137,27 +137,35 @@ Recording::Pointer RecordingList::addArrivedFile(
     return recording;
 }
 
-Recording::Pointer RecordingList::takeBackFromTrash(
-    const Url &trashed, const TrashedFiles &trash, Error *error) {
-    struct Move {
-        Url from, to;
-        ReservedFileName name;
-    };
+/// A deleted memo that gets its files back.
+class RecordingList::Return {
+public:
+    /// Finds places for them, which the claim keeps free.
+    bool plan(const Url &trashed, const TrashedFiles &trash, ImportClaim &claim, Error *error);
+    Recording::Pointer run(const RecordingList::Pointer &list, Error *error) const;
+    const MemoExtras::ReturningMemo &memo() const { return m_memo; }
+
+private:
+    MemoExtras::ReturningMemo m_memo;
+    QList<ReservedFileName> m_names;
+    QVariant m_date;
+};
+
+bool RecordingList::Return::plan(
+    const Url &trashed, const TrashedFiles &trash, ImportClaim &claim, Error *error) {
     auto extras = MemoExtras::extrasInTrash(trashed);
     // A memo may have been deleted with several files. One may have several parts.
     auto editList = MemoExtras::editListOfTrashed(trashed);
     // Without these, it had better stay there.
-    if (!extras || !editList) {
-        fail(error, Error::cocoa(CocoaError::FileReadUnknown, trashed.path()));
-        return nullptr;
-    }
-    QList<Move> moves;
-    ImportClaim claim(*this);
+    if (!extras || !editList)
+        return fail(error, Error::cocoa(CocoaError::FileReadUnknown, trashed.path()));
+    QList<std::pair<Url, Url>> moves;
     const auto findPlace = [&](const Url &file, const QString &name) {
-        const ReservedFileName free = reserveNameFor(name);
-        const Url place = free ? MemoFolders::localReferenceURL().appendingPathComponent(*free) : Url();
+        m_names.append(reserveNameFor(name));
+        const Url place =
+            m_names.last() ? MemoFolders::localReferenceURL().appendingPathComponent(*m_names.last()) : Url();
         if (place && claim.add(file) && claim.add(place))
-            moves.append({file, place, free});
+            moves.append({file, place});
         return place;
     };
     const Url place = findPlace(trashed, trashed.lastPathComponent());
@@ -165,10 +173,8 @@ Recording::Pointer RecordingList::takeBackFromTrash(
     const auto parts = editList->isEmpty() ? QHash<QString, Url>() : trash.partsOf(trashed, *editList);
     for (const auto &[former, file] : parts.asKeyValueRange())
         places.insert(former, findPlace(file, Url::fromFilePath(former, false).lastPathComponent()));
-    if (moves.size() != parts.size() + 1) {
-        fail(error, Error::cocoa(CocoaError::FileWriteUnknown, trashed.path()));
-        return nullptr;
-    }
+    if (moves.size() != parts.size() + 1)
+        return fail(error, Error::cocoa(CocoaError::FileWriteUnknown, trashed.path()));
     for (qsizetype index = 0; index < editList->size(); ++index) {
         SoundPart part = (*editList)[index];
         part.file = places.value(part.file.path(), part.file);
@@ -179,27 +185,84 @@ Recording::Pointer RecordingList::takeBackFromTrash(
         information.insert(Recording::sourceFileDescriptionsKey, editList->toStored(place));
         extras->insert(MemoExtras::informationKey, information);
     }
-    const MemoFile file(trashed);
-    const QVariant date = KT_attributesOfItemAtURL(trashed).value(FileAttribute::modificationDate);
-    // If the program ends right after the move, a scan finds the file, and these for it.
-    MemoExtras::keepForFile(*extras, file, place.lastPathComponent());
     // The memo's own file leaves the trash last, when the others have arrived.
     std::rotate(moves.begin(), moves.begin() + 1, moves.end());
-    for (auto move = moves.begin(); move != moves.end(); ++move) {
-        if (moveFile(move->from, move->to, sharedFrom(this), error))
+    m_date = KT_attributesOfItemAtURL(trashed).value(FileAttribute::modificationDate);
+    m_memo = MemoExtras::returningMemo(moves, *extras);
+    return true;
+}
+
+Recording::Pointer RecordingList::Return::run(const RecordingList::Pointer &list, Error *error) const {
+    for (auto move = m_memo.moves.begin(); move != m_memo.moves.end(); ++move) {
+        if (moveFile(move->first, move->second, list, error))
             continue;
-        while (move != moves.begin()) {
+        while (move != m_memo.moves.begin()) {
             --move;
-            moveFile(move->to, move->from, sharedFrom(this));
+            moveFile(move->second, move->first, list);
         }
         return nullptr;
     }
-    const auto recording = addArrivedFile(place, place.lastPathComponent(), date, &*extras);
-    if (recording)
-        MemoExtras::forgetLostFile(file, place.lastPathComponent());
-    else
+    const Url &place = m_memo.moves.last().second;
+    const auto recording = list->addArrivedFile(place, place.lastPathComponent(), m_date, &m_memo.extras);
+    if (!recording)
         fail(error, Error::cocoa(CocoaError::FileWriteUnknown, place.path()));
     return recording;
+}
+
+void RecordingList::takeBackFromTrash(
+    const QList<Url> &trashed, const TrashedFiles &trash, const TakenBack &answer) {
+    // Most of the time, they wait for the disk.
+    const auto queue = DispatchQueue::concurrent(u"Memos from the trash"_s, 16);
+    ImportClaim claim(*this);
+    std::vector<std::optional<Return>> returns(size_t(trashed.size()));
+    const auto memos = [&] {
+        QList<MemoExtras::ReturningMemo> memos;
+        for (const auto &one : returns)
+            if (one)
+                memos.append(one->memo());
+        return memos;
+    };
+    for (qsizetype index = 0; index < trashed.size(); ++index)
+        queue->async([&, index] {
+            auto &one = returns[size_t(index)];
+            if (Error error; !one.emplace().plan(trashed[index], trash, claim, &error)) {
+                one.reset();
+                answer(index, nullptr, error);
+            }
+        });
+    queue->drain();
+    // If the program ends after the moves, a scan finds the files, and these for them.
+    MemoExtras::keepReturning(memos());
+    for (qsizetype index = 0; index < trashed.size(); ++index)
+        if (auto &one = returns[size_t(index)])
+            queue->async([&, index] {
+                Error error;
+                const auto recording = one->run(sharedFrom(this), &error);
+                // Until its row is saved, the next start needs them.
+                if (recording && recording->database() && recording->primaryKey() == 0)
+                    one.reset();
+                answer(index, recording, error);
+            });
+    queue->drain();
+    MemoExtras::forgetReturning(memos());
+}
+
+void RecordingList::finishReturns(QList<MemoExtras::ReturningMemo> unfinished) {
+    QList<MemoExtras::ReturningMemo> finished;
+    unfinished.removeIf([&](const MemoExtras::ReturningMemo &memo) {
+        const auto &[from, to] = memo.moves.last();
+        const bool isFinished = recordingForFileName(to.lastPathComponent()) ||
+                                (!KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to));
+        if (isFinished)
+            finished.append(memo);
+        return isFinished;
+    });
+    for (const MemoExtras::ReturningMemo &memo : std::as_const(unfinished))
+        for (const auto &[from, to] : memo.moves)
+            if (KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to))
+                moveFile(from, to, sharedFrom(this));
+    MemoExtras::forgetReturning(finished);
+    MemoExtras::returnsAreFinished(unfinished);
 }
 
 void RecordingList::readImportedFile(const Recording::Pointer &recording) {

@@ -95,7 +95,10 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     // Only where it must, so that the list ends with its last user.
     if (!files.isEmpty())
         listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
-    listOperationQueue()->async([] {
+    listOperationQueue()->async([weak = std::weak_ptr(self)] {
+        const auto unfinished = MemoExtras::unfinishedReturns();
+        if (const auto list = unfinished.isEmpty() ? nullptr : weak.lock())
+            list->finishReturns(unfinished);
         MemoExtras::forgetExtrasOutOfTrash();
         MemoExtras::forgetExpiredLostFiles();
     });

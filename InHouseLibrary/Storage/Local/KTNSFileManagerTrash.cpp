@@ -190,26 +190,30 @@ void KTNSFileManagerTrash::loadRecentList() {
     contentsOfDirectoryAtURL(localURLForFileName({}));
 }
 
-void KTNSFileManagerTrash::saveRecentListToFile() {
+bool KTNSFileManagerTrash::saveRecentListToFile() {
     const std::lock_guard lock(m_loading);
     if (m_recentList)
         m_recentList->updateItemsRemovingNonCompliantIfNeeded();
-    writeRecentList();
+    return writeRecentList();
 }
 
-void KTNSFileManagerTrash::writeRecentList() {
+bool KTNSFileManagerTrash::writeRecentList() {
     const std::lock_guard lock(m_loading);
     if (m_recentList && m_isArchiveUnread)
         catchUpOnArchive();
     // One that can't be read now must not be replaced by what little is known without it.
-    if (!m_recentList || m_isArchiveUnread || !m_recentList->needsSave())
-        return;
+    if (m_isArchiveUnread)
+        return false;
+    if (!m_recentList || !m_recentList->needsSave())
+        return true;
     // What changes from now on calls for another save.
     m_recentList->setNeedsSave(false);
     const QByteArray data = KeyedArchive::archive(variantOf(m_recentList));
-    if (data.isNull() ||
-        !files().writeFile(data, archiveURL().path(), nullptr, {{FileAttribute::permissions, 0600}}))
+    const bool isSaved = !data.isNull() && files().writeFile(data, archiveURL().path(), nullptr,
+                                               {{FileAttribute::permissions, 0600}});
+    if (!isSaved)
         m_recentList->setNeedsSave(true);
+    return isSaved;
 }
 
 void KTNSFileManagerTrash::saveSoon() {

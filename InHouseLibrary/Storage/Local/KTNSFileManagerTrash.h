@@ -53,7 +53,8 @@ public:
     void updateItemsRemovingNonCompliantIfNeeded() {
         recentList()->updateItemsRemovingNonCompliantIfNeeded();
     }
-    void saveRecentListToFile();
+    /// Where files came from outlives a crash once this has answered true. Without it, it does so soon.
+    bool saveRecentListToFile();
     static Url localURLForFileName(const QString &name);
 
     void recentItemListDidAddItem(
@@ -95,7 +96,7 @@ private:
     /// For a program that runs for weeks and is then killed: files would lose their former places, and new
     /// ones inherit the dates of old ones.
     void saveSoon();
-    void writeRecentList();
+    bool writeRecentList();
     /// Runs the block while nobody else changes the list.
     void query(const std::function<void(KTNSRecentItemList &)> &block);
     /// After an item of `size` bytes was made at the URL.

@@ -120,7 +120,9 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
             const bool hasGone = !owner && hasMemoFileGone(url);
             if (hasGone && !trash)
                 trash.emplace();
-            Url trashed = hasGone ? trash->fileThatWas(file.path, file.uid) : Url();
+            Url trashed = hasGone ? trash->placeOf(file) : Url();
+            if (trashed && trash->formerPathOf(trashed).isEmpty())
+                trashed = KTNSFileManagerTrash::defaultManager()->urlForMovingItemIntoTrash(trashed, url);
             Error problem;
             const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed, &problem);
             if (problem && owner && owner->isDeleted() && &file == &files.first()) {
@@ -134,8 +136,12 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
             if (isUsed || isRemoved)
                 done.append(file.path);
         }
+    // Until the trash's list is saved, nobody else knows which of its files are one memo's.
+    const bool isTrashSaved = std::ranges::none_of(removed, [](const MemoExtras::RemovedFile &file) {
+        return bool(file.trashed);
+    }) || KTNSFileManagerTrash::defaultManager()->saveRecentListToFile();
     // The next start tries again.
-    if (!MemoExtras::filesWereRemoved(removed))
+    if (!MemoExtras::filesWereRemoved(removed) || !isTrashSaved)
         done.removeIf([&](const QString &path) {
             return std::ranges::any_of(removed, [&](const MemoExtras::RemovedFile &file) {
                 return file.trashed && path.endsWith(u'/' + file.name);

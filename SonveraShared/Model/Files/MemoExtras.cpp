@@ -59,7 +59,7 @@ QString keyForLostFile(const QString &fileName, const QString &uid, quint64 fing
            (uid.isEmpty() ? QString::number(fingerprint) : uid);
 }
 
-const QString expirationProperty = u"Expiration"_s;
+const QString expirationProperty = u"Expiration"_s, movesProperty = u"Moves"_s;
 /// As long as the trash keeps deleted memos.
 constexpr double secondsToReturn = 30 * 24 * 60 * 60;
 
@@ -354,12 +354,56 @@ std::optional<QVariantMap> extrasInTrash(const Url &trashed) {
     return extras && takePicturesIn(*extras) ? extras : std::nullopt;
 }
 
-bool keepForFile(const QVariantMap &givenExtras, const MemoFile &file, const QString &fileName) {
-    QVariantMap extras = givenExtras;
-    if (extras.isEmpty())
-        return true;
-    extras.insert(expirationProperty, QVariant::fromValue(Date::now().addingSeconds(secondsToReturn)));
-    return setAll(lostFileStore(), extras, keyForLostFile(fileName, file.uid, file.fingerprint));
+ReturningMemo returningMemo(const QList<std::pair<Url, Url>> &moves, const QVariantMap &extras) {
+    const auto &[from, to] = moves.last();
+    const MemoFile file(from);
+    return {moves, extras, keyForLostFile(to.lastPathComponent(), file.uid, file.fingerprint)};
+}
+
+bool keepReturning(const QList<ReturningMemo> &memos) {
+    const auto expiration = QVariant::fromValue(Date::now().addingSeconds(secondsToReturn));
+    return lostFileStore()->changeTogether([&] {
+        return std::ranges::all_of(memos, [&](const ReturningMemo &memo) {
+            QVariantMap extras = memo.extras;
+            if (extras.isEmpty())
+                return true;
+            extras.insert(expirationProperty, expiration);
+            QVariantList moves;
+            for (const auto &[from, to] : memo.moves)
+                moves << from.path() << to.path();
+            extras.insert(movesProperty, moves);
+            return setAll(lostFileStore(), extras, memo.key);
+        });
+    });
+}
+
+bool forgetReturning(const QList<ReturningMemo> &memos) {
+    return lostFileStore()->changeTogether([&] {
+        return std::ranges::all_of(memos,
+            [](const ReturningMemo &memo) { return lostFileStore()->deletePropertiesForFile(memo.key); });
+    });
+}
+
+QList<ReturningMemo> unfinishedReturns() {
+    QList<ReturningMemo> memos;
+    const QVariantMap entries = lostFileStore()->propertiesWithName(movesProperty);
+    for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry) {
+        ReturningMemo memo{.key = entry.key()};
+        const QStringList paths = entry->toStringList();
+        for (qsizetype index = 0; index + 1 < paths.size(); index += 2)
+            memo.moves.append(
+                {Url::fromFilePath(paths[index], false), Url::fromFilePath(paths[index + 1], false)});
+        memos.append(memo);
+    }
+    return memos;
+}
+
+bool returnsAreFinished(const QList<ReturningMemo> &memos) {
+    return lostFileStore()->changeTogether([&] {
+        return std::ranges::all_of(memos, [](const ReturningMemo &memo) {
+            return lostFileStore()->deletePropertyWithName(movesProperty, memo.key);
+        });
+    });
 }
 
 std::optional<EditList> editListOfTrashed(const Url &trashed) {
@@ -401,6 +445,7 @@ bool keepExtrasOfLostFile(const QString &fileName, const QString &uid, quint64 f
 QVariantMap extrasOfLostFile(const MemoFile &file, const QString &formerName, Error *error) {
     QVariantMap extras =
         lostFileStore()->propertiesForFile(keyForLostFile(formerName, file.uid, file.fingerprint), error);
+    extras.remove(movesProperty);
     return isExpired(extras.take(expirationProperty)) ? QVariantMap() : extras;
 }
 

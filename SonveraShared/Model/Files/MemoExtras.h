@@ -55,8 +55,24 @@ struct RemovedFile {
 [[nodiscard]] bool filesWereRemoved(const QList<RemovedFile> &files);
 /// Nothing when they can't be read now.
 std::optional<QVariantMap> extrasInTrash(const Url &trashed);
-/// For a file that is about to get that name, as if it had been lost under it: whoever finds it takes them.
-bool keepForFile(const QVariantMap &extras, const MemoFile &file, const QString &fileName);
+/// A deleted memo whose files are about to leave the trash.
+struct ReturningMemo {
+    /// From where to where; its own file comes last.
+    QList<std::pair<Url, Url>> moves;
+    QVariantMap extras;
+    /// Of its entry.
+    QString key;
+};
+/// Reads its own file, which is still in the trash.
+ReturningMemo returningMemo(const QList<std::pair<Url, Url>> &moves, const QVariantMap &extras);
+/// Until they are forgotten, whoever finds the memos' own files in their places takes the extras, as if they
+/// had been lost there.
+bool keepReturning(const QList<ReturningMemo> &memos);
+bool forgetReturning(const QList<ReturningMemo> &memos);
+/// After a crash: memos that may lack some of their files. Without their extras.
+QList<ReturningMemo> unfinishedReturns();
+/// Their files are where they belong. The extras stay for who finds them.
+bool returnsAreFinished(const QList<ReturningMemo> &memos);
 /// The edit list of the deleted memo that has that file; empty where its sound is one whole file. Nothing
 /// when it can't be read now.
 std::optional<EditList> editListOfTrashed(const Url &trashed);

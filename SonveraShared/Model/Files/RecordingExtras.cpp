@@ -14,9 +14,13 @@ const QString unsavedBookmarksKey = u"unsavedBookmarks"_s, unsavedWordsKey = u"u
 /// With the pictures that they have in files.
 QByteArray wholeArchiveOf(const QVariantList &elements) {
     QList<Bookmark::Pointer> bookmarks = bookmarkListOf(elements)->bookmarks();
-    for (auto &bookmark : bookmarks)
-        if (!bookmark->imageFileName().isEmpty())
-            bookmark = bookmark->bookmarkByChangingImageData(bookmark->imageData());
+    for (auto &bookmark : bookmarks) {
+        Error error;
+        const QByteArray picture = bookmark->imageData(&error);
+        // One that can't be read now is found by its name when the memo comes back.
+        if (!bookmark->imageFileName().isEmpty() && (!error || error.isNoSuchFile()))
+            bookmark = bookmark->bookmarkByChangingImageData(picture);
+    }
     return archiveOf(*BookmarkList::listWithBookmarks(bookmarks));
 }
 } // namespace
@@ -115,7 +119,7 @@ void Recording::takeExtrasOfLostFile(const QString &formerName) {
     const MemoFile file(currentURL());
     Error error;
     const QVariantMap extras = MemoExtras::extrasOfLostFile(file, formerName, &error);
-    // Later, they would be older than what the memo has.
-    if (!extras.isEmpty() && takeExtras(extras) && !error)
+    // Later, they would be older than what the memo has, but until its row is saved, nobody else has them.
+    if (!extras.isEmpty() && takeExtras(extras) && !error && commitRow())
         MemoExtras::forgetLostFile(file, formerName);
 }

@@ -211,7 +211,7 @@ QList<FileRemoval> Recording::ownFiles() const {
     QList<FileRemoval> files;
     const auto add = [&](const Url &url) {
         if (url)
-            files.append({url.path(), uid()});
+            files.append({.path = url.path(), .uid = uid(), .number = numberOfFile(url)});
     };
     add(currentURL());
     if (!files.isEmpty()) {

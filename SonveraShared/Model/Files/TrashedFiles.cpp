@@ -5,6 +5,7 @@
 #include "Platform/Kernel/Date.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Recording.h"
 
 namespace {
@@ -32,14 +33,18 @@ TrashedFiles::TrashedFiles() {
     }
 }
 
-Url TrashedFiles::fileThatWas(const QString &formerPath, const QString &uid) const {
-    for (const File &file : uid.isEmpty() ? QList<File>() : m_byFormerPath.values(formerPath)) {
+Url TrashedFiles::placeOf(const FileRemoval &removed) const {
+    const QString &uid = removed.uid;
+    for (const File &file : uid.isEmpty() ? QList<File>() : m_byFormerPath.values(removed.path)) {
         const QString own = uidOf(file.url);
         // Of those that don't say it, only one whose memo has just gone still lacks what lay beside it.
         const auto extras = own.isEmpty() ? MemoExtras::extrasInTrash(file.url) : std::nullopt;
         if (own == uid || (extras && extras->isEmpty()))
             return file.url;
     }
+    for (const File &file : removed.number == 0 ? QList<File>() : m_byFormerPath.values({}))
+        if (numberOfFile(file.url) == removed.number)
+            return file.url;
     return {};
 }
 

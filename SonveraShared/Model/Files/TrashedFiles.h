@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "SonveraShared/Model/Editing/EditList.h"
+#include "SonveraShared/Model/RecordingDatabase.h"
 
 /// What lay in the trash when this was made, and which files belong together: a memo may have been deleted
 /// with several. Reads files; not for the main thread.
@@ -15,8 +16,8 @@ public:
     /// Files with the other parts of that memo's sound, by the paths where they lay before. The edit list is
     /// the memo's, where somebody has it already; else it's found out.
     QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;
-    /// The file of that memo that lay there. Null when there is none, or that can't be told.
-    Url fileThatWas(const QString &formerPath, const QString &uid) const;
+    /// Null when it isn't there, or that can't be told. After a crash, the trash may not know where it lay.
+    Url placeOf(const FileRemoval &removed) const;
 
 private:
     struct File {
