@@ -35,8 +35,8 @@ void KTNSFileBSDLock::unlock() {
         ::close(std::exchange(m_file, -1)); // Which gives the lock back.
 }
 
-bool KTNSFileBSDLock::tryLock() {
-    return isLocked() || take(false, nullptr);
+bool KTNSFileBSDLock::tryLock(Error *error) {
+    return isLocked() || take(false, error);
 }
 
 bool KTNSFileBSDLock::coordinateFileAccess(const std::function<void()> &block, Error *error) {

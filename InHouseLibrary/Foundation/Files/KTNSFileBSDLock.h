@@ -27,8 +27,9 @@ public:
     /// Waits until the lock is free. It isn't taken if the file can't be opened: ask isLocked().
     void lock();
     void unlock();
-    /// Answers at once whether the lock is held.
-    bool tryLock();
+    /// Answers at once whether the lock is held. While others have it, the error is EWOULDBLOCK; some disks
+    /// know no locks.
+    bool tryLock(Error *error = nullptr);
     /// Waits for the lock and runs the block under it. False when the lock couldn't be taken.
     bool coordinateFileAccess(const std::function<void()> &block, Error *error = nullptr);
 

@@ -15,7 +15,8 @@
 namespace {
 
 /// Nothing, with an error, while that can't be read.
-std::optional<bool> isAnotherFile(const Url &url, const QString &expectedUid, Error *error) {
+std::optional<bool> isAnotherFile(
+    const Url &url, const FileRemoval &expected, const std::shared_ptr<RecordingList> &list, Error *error) {
     Error problem;
     const QString uid = RecordingFile::recordingFileWithURL(url)
                             ->loadMetadataAndReturnError(&problem)
@@ -27,7 +28,12 @@ std::optional<bool> isAnotherFile(const Url &url, const QString &expectedUid, Er
         fail(error, problem);
         return {};
     }
-    return !uid.isEmpty() && !expectedUid.isEmpty() && uid != expectedUid;
+    if (uid.isEmpty() || expected.uid.isEmpty() || uid == expected.uid)
+        return false;
+    // A copy names its original until it's saved.
+    const bool isCopy =
+        expected.number != 0 && numberOfFile(url) == expected.number && list && list->recordingForUid(uid);
+    return !isCopy;
 }
 
 /// Whether its file isn't where the row says: a rename was cut off, perhaps to the very name that is noted.
@@ -68,7 +74,7 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
             bool isFolder = false;
             const bool isThere = KT_fileExistsAtURL(url, &isFolder);
             const auto isAnother =
-                isThere && !isFolder && !isKnown ? isAnotherFile(url, file.uid, &error) : isFolder;
+                isThere && !isFolder && !isKnown ? isAnotherFile(url, file, list, &error) : isFolder;
             // The next start looks again.
             if (!isAnother)
                 return;

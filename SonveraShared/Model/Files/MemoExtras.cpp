@@ -268,7 +268,8 @@ SVTranscription storedTranscription(const QString &fileName, Error *error) {
 }
 
 bool storeInformation(const QVariantMap &information, const QString &fileName) {
-    return Entry(fileName).set(information, informationKey);
+    const Entry entry(fileName);
+    return information.isEmpty() ? entry.remove(informationKey) : entry.set(information, informationKey);
 }
 
 QVariantMap storedInformation(const QString &fileName, Error *error) {

@@ -21,6 +21,7 @@ BookmarkList::Pointer bookmarksForFileNamed(const QString &fileName, Error *erro
 /// Storing a null one removes it.
 [[nodiscard]] bool storeTranscription(const SVTranscription &transcription, const QString &fileName);
 SVTranscription storedTranscription(const QString &fileName, Error *error);
+/// Storing an empty one removes it.
 [[nodiscard]] bool storeInformation(const QVariantMap &information, const QString &fileName);
 /// By the files' names; all or none.
 bool storeInformation(const QHash<QString, QVariantMap> &information);

@@ -16,6 +16,7 @@
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <cerrno>
 #include <thread>
 
 namespace {
@@ -38,8 +39,12 @@ bool isWrittenByOthers(const QString &path) {
 void takeSoon(KTNSFileBSDLock &lock) {
     constexpr int attempts = 200;
     constexpr std::chrono::milliseconds delay{10};
-    for (int attempt = 0; attempt < attempts && !lock.tryLock() && KT_fileExistsAtURL(lock.url()); ++attempt)
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        Error error;
+        if (lock.tryLock(&error) || !error.is(BSDErrorDomain, EWOULDBLOCK))
+            return;
         std::this_thread::sleep_for(delay);
+    }
 }
 } // namespace
 

@@ -16,6 +16,12 @@ bool isWriteProtected(const QString &path) {
     return files.fileExists(path) && !files.isWritable(Paths::deletingLastPathComponent(path));
 }
 
+/// Of a memo that isn't deleted after all. What was stored for the trash would be older than the memo one
+/// day.
+QVariantMap informationBesideFile(const Recording &memo) {
+    return memo.fingerprint() ? memo.infoDictionary() : QVariantMap();
+}
+
 /// Of work on several threads.
 class FirstError {
 public:
@@ -147,15 +153,19 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
         }
     // Without a note of its files, nothing is removed. Where the database keeps one, it may let go of others.
     const bool areRemoved = keys.isEmpty() || database->removeRows(keys, files);
+    information.clear();
     deletions.removeIf([&](const Deletion &deletion) {
         const bool isRemoved = (areRemoved && together.contains(deletion.memo.get())) ||
                                deletion.memo->deleteRow(deletion, error);
-        if (isRemoved)
+        if (isRemoved) {
             deletion.memo->databaseDidClose();
-        else
+        } else {
             stay(deletion.memo);
+            information.insert(deletion.memo->fileName(), informationBesideFile(*deletion.memo));
+        }
         return !isRemoved;
     });
+    MemoExtras::storeInformation(information);
     return deletions;
 }
 
@@ -201,6 +211,7 @@ void Recording::comeBack(const Deletion &deletion) {
         markChanged(Row);
     }
     setDeleted(false);
+    MemoExtras::storeInformation({{fileName(), informationBesideFile(*this)}});
     // The new row is searched, too.
     hydrateBookmarks();
     m_transcript.setText(transcription().formattedString());

@@ -9,6 +9,7 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -552,6 +553,7 @@ TEST_F(RecordingCommitTest, AMemoWhoseFileCannotBeRemovedComesBackWhole) {
     for (const auto &memo : memos) {
         memo->setStar(2);
         memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
+        memo->setLastPosition(0.5);
         ASSERT_TRUE(memo->commitSynchronously(true));
     }
     const auto trash = KTNSFileManagerTrash::defaultManager();
@@ -579,13 +581,23 @@ TEST_F(RecordingCommitTest, AMemoWhoseFileCannotBeRemovedComesBackWhole) {
     ASSERT_EQ(next->count(), 2);
     EXPECT_EQ(next->recordingForFileName(memos[0]->fileName())->star(), 2);
     EXPECT_EQ(next->recordingUIDsContainingText(u"Word"_s, KTNSProgress::progress()).size(), 2);
-    for (const auto &memo : memos)
+    for (const auto &memo : memos) {
         EXPECT_TRUE(KT_fileExistsAtURL(memo->currentURL()));
+        EXPECT_TRUE(MemoExtras::storedInformation(memo->fileName(), nullptr).isEmpty())
+            << "One day, it would be older than the memo.";
+    }
 }
 
 TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
     const auto memo = this->memo(u"a.m4a"_s), replaced = this->memo(u"b.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true) && replaced->commitSynchronously(true));
+    // A copy whose file still names the memo that it was made of.
+    const auto original = this->memo(u"c.m4a"_s), copy = this->memo(u"d.m4a"_s);
+    ASSERT_TRUE(original->commitSynchronously(true) && copy->commitSynchronously(true));
+    const Url copied = copy->currentURL();
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(copied)->saveMetadata({{u"uid"_s, original->uid()}}));
+    ASSERT_TRUE(copy->database()->removeRow(
+        copy->primaryKey(), {{.path = copied.path(), .uid = copy->uid(), .number = numberOfFile(copied)}}));
     for (const auto &each : {memo, replaced})
         ASSERT_TRUE(
             each->database()->removeRow(each->primaryKey(), {{each->currentURL().path(), each->uid()}}));
@@ -599,8 +611,10 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
     EXPECT_TRUE(KT_fileExistsAtURL(taken));
     const auto next = make<RecordingListWithDBStorage>(path);
     drain();
-    EXPECT_TRUE(next->isEmpty());
-    EXPECT_FALSE(KT_fileExistsAtURL(memo->currentURL()));
+    EXPECT_EQ(next->count(), 1);
+    EXPECT_TRUE(KT_fileExistsAtURL(original->currentURL()));
+    for (const auto &deleted : {memo, copy})
+        EXPECT_FALSE(KT_fileExistsAtURL(deleted->currentURL()));
     EXPECT_TRUE(KT_fileExistsAtURL(taken));
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
