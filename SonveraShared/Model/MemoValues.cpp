@@ -9,11 +9,17 @@
 
 namespace {
 
+/// Nobody reads more of a title or of tags. Drawing a file's millions of characters would hold up each start.
+constexpr qsizetype longestText = 10'000;
+
 // Values of another kind change nothing. The null marker stands for a value that was taken away.
 
 void take(const QVariant &value, QString &field) {
-    if (isText(value) || isNullValue(value))
-        field = value.toString();
+    if (!isText(value) && !isNullValue(value))
+        return;
+    field = value.toString();
+    if (field.size() > longestText)
+        field.truncate(field[longestText].isLowSurrogate() ? longestText - 1 : longestText);
 }
 
 void take(const QVariant &value, std::optional<Date> &field) {

@@ -135,6 +135,16 @@ TEST_F(RecordingListImportTest, MovesAFileIntoTheFolder) {
     EXPECT_EQ(rows(), 2);
 }
 
+TEST_F(RecordingListImportTest, TakesNoEndlessTitle) {
+    const Url url = sound(folder.filePath(u"long.m4a"_s));
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(url)->saveMetadata(
+        {{Recording::titleKey, QString(1 << 20, u'x')}}));
+    const auto memo = list->addRecordingFromURL(url);
+    ASSERT_TRUE(memo);
+    settle();
+    EXPECT_EQ(memo->title(), QString(10'000, u'x'));
+}
+
 TEST_F(RecordingListImportTest, RefusesWhatIsNoMemo) {
     const Url thrownAway = sound(folder.filePath(u".Trash-1000/files/a.m4a"_s));
     EXPECT_EQ(list->addRecordingFromURL(thrownAway), nullptr);
