@@ -173,7 +173,9 @@ int renameToFreePlace(const QByteArray &from, const QByteArray &to) {
         return 0;
     if (errno != EINVAL && errno != ENOSYS)
         return errno;
-    // Not every file system can promise it.
+    // Not every file system can promise it; at least none of our threads comes between.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
     if (isThere(to))
         return EEXIST;
     return FileWrites::current()->rename(from.constData(), to.constData()) == 0 ? 0 : errno;
@@ -227,7 +229,8 @@ bool applyDates(const QVariantMap &attributes, const QByteArray &path) {
     if (modification.canConvert<Date>()) {
         const double seconds = modification.value<Date>().secondsSince1970();
         const double whole = std::floor(seconds);
-        const timespec times[] = {{0, UTIME_OMIT},
+        // Some file systems take only both times at once.
+        const timespec times[] = {{0, UTIME_NOW},
             {static_cast<time_t>(whole), std::min(std::lround((seconds - whole) * 1e9), 999999999L)}};
         if (::utimensat(AT_FDCWD, path.constData(), times, AT_SYMLINK_NOFOLLOW) != 0)
             return false;
