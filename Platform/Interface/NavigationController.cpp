@@ -20,7 +20,8 @@ public:
 protected:
     void resizeEvent(QResizeEvent *) override { m_controller->layOut(); }
     void keyPressEvent(QKeyEvent *event) override {
-        const bool isBack = event->matches(QKeySequence::Back) || event->key() == Qt::Key_Escape;
+        const bool isBack =
+            event->matches(QKeySequence::Back) || event->keyCombination() == QKeyCombination(Qt::Key_Escape);
         if (isBack && m_controller->canGoBack())
             m_controller->pop();
         else

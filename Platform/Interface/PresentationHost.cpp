@@ -366,9 +366,9 @@ void PresentationHost::keyPressEvent(QKeyEvent *event) {
     if (event->key() == Qt::Key_Escape) {
         presentation->escapePressed();
     } else if (event->keyCombination() == Window::CloseKeys && !event->isAutoRepeat()) {
-        // The screen may have a use of its own for Escape.
+        // The screen may have a use of its own for Escape. With the modifier, it doesn't just go back.
         QWidget *focus = QApplication::focusWidget();
-        QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+        QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, event->modifiers());
         QApplication::sendEvent(focus && isAncestorOf(focus) ? focus : this, &escape);
     }
 }

@@ -408,6 +408,21 @@ TEST_F(PresentationTest, TheKeyboardGoesBackOnlyWhereAButtonDoes) {
     }
 }
 
+TEST_F(PresentationTest, OnlyEscapeGoesBackInsideASheet) {
+    const auto sheet = make<NavigationController>(make<Screen>("A", &log));
+    for (const auto keys : {QKeyCombination(Qt::Key_Escape), Window::CloseKeys}) {
+        root->present(sheet);
+        sheet->push(make<Screen>("B", &log));
+        settle();
+        QTest::keyClick(QApplication::focusWidget(), keys.key(), keys.keyboardModifiers());
+        settle();
+        EXPECT_EQ(root->presentedViewController() == sheet, keys.key() == Qt::Key_Escape);
+        sheet->popToRoot(false);
+        root->dismiss(false);
+        settle();
+    }
+}
+
 TEST_F(PresentationTest, APopFromABackButtonOutlivesThePress) {
     auto navigation = make<NavigationController>(make<Screen>("A", &log));
     window->setRootViewController(navigation);
