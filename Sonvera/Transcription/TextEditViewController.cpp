@@ -37,6 +37,7 @@ QWidget *TextEditViewController::loadView() {
 void TextEditViewController::viewDidLoad() {
     KTUIViewControllerOrientable::viewDidLoad();
     m_textView->setDelegate(sharedFrom(this));
+    m_textView->setAccessibleName(title());
 }
 
 bool TextEditViewController::textViewShouldChangeText(

@@ -62,7 +62,6 @@ QWidget *Editor::loadView() {
 
 void Editor::viewDidLoad() {
     TextEditViewController::viewDidLoad();
-    textView()->setAccessibleName(title());
     textView()->setPlaceholderText(localizedText("Transcript-Empty"));
     show(std::exchange(m_latestTranscription, {}));
     updateViewForState();
