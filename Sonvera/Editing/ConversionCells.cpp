@@ -9,7 +9,7 @@
 #include <cmath>
 
 namespace {
-constexpr int NameWidth = 100, Gap = 12;
+constexpr int NameWidth = 100, Gap = 12, ValueRoom = 6;
 // Controls need room for their focus ring.
 constexpr int RingMargin = 4;
 constexpr int PlayDiameter = 30;
@@ -36,7 +36,7 @@ void ControlsCell::layoutContent(const QRect &content) {
     if (!m_filling)
         left += room;
     else if (!text().isEmpty())
-        left += NameWidth + Gap;
+        left += NameWidth + Gap + (m_value.isEmpty() ? 0 : ValueRoom);
     const int rest = room - (left - content.left() + RingMargin);
     for (QWidget *control : m_controls) {
         const int width = control == m_filling ? rest : control->sizeHint().width();

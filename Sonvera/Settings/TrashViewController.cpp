@@ -141,6 +141,8 @@ void TrashViewController::viewDidLoad() {
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
     m_emptyLabel = KTUILabel::forEmptyList(localizedText("Trash-IsEmpty"));
     m_emptyLabel->setParent(tableView()->viewport());
+    // The copies' title may stand below it.
+    m_emptyLabel->setContentsMargins(QMargins() + Theme::OuterMargin);
     tableView()->setRowHeight(rowHeight, textHeight);
     tableView()->setAllowsMultipleSelectionDuringEditing(true);
     tableView()->setEditing(true);
