@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <algorithm>
@@ -29,6 +30,11 @@ void SafetyCopies::addLeft(const QString &name) {
     if (url && KT_fileExistsAtURL(url) &&
         !trash->originalURLForItemAtURL(KTNSFileManagerTrash::localURLForFileName(name)))
         add(url);
+}
+
+bool SafetyCopies::hasSound(const QString &name) {
+    const Url url = KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(name);
+    return !name.isEmpty() && KT_fileExistsAtURL(url) && !isWithoutSound(url.path());
 }
 
 bool SafetyCopies::removeOldest() {

@@ -10,6 +10,8 @@ Url urlForFileNamed(const QString &name);
 void add(const Url &url);
 /// The same for one that a crash has left, if it's still there, by its name in the trash.
 void addLeft(const QString &name);
+/// Whether there is one of that name in the trash, with something in it.
+bool hasSound(const QString &name);
 /// Makes room on a full disk. False when none is left, or the disk isn't full. Any thread.
 bool removeOldest();
 } // namespace SafetyCopies

@@ -6,6 +6,7 @@
 #include "Platform/Audio/WavWriter.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/MissingWords.h"
@@ -213,6 +214,11 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
     if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
         FileManager::defaultManager().removeItem(path);
     forget(take);
+    // A disk that was pulled out may have got nothing of what was written.
+    if (*duration == 0 && SafetyCopies::hasSound(take.safetyCopy))
+        UserAlert{format(localizedText(u"RecordingLost"_s), recording->title()),
+            localizedText(u"RecordingLostMessage"_s), {}}
+            .present();
     if (take.isOwnFile)
         saveKeptBookmarks(recording);
     return true;

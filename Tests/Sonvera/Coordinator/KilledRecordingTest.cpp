@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileWrites.h"
 #include "Sonvera/Recording/RecordingSession.h"
@@ -111,18 +112,48 @@ TEST_F(KilledRecording, DISABLED_Records) {
     ::kill(::getpid(), SIGKILL);
 }
 
+namespace {
+void runUntilKilled(const QString &home, const QString &step) {
+    QProcess program;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QString::fromLatin1(homeVariable), home);
+    environment.insert(QString::fromLatin1(stepVariable), step);
+    program.setProcessEnvironment(environment);
+    program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
+        {u"--gtest_filter=*DISABLED_Records"_s, u"--gtest_also_run_disabled_tests"_s});
+    ASSERT_TRUE(program.waitForFinished(-1));
+    ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
+}
+
+/// The next start.
+class Next : public KilledRecording {
+public:
+    explicit Next(const QString &home)
+        : KilledRecording(home) {}
+    void TestBody() override {}
+    using CoordinatorTest::expectSound;
+    using CoordinatorTest::finishWork;
+    using CoordinatorTest::list;
+    using CoordinatorTest::Stretch;
+    using CoordinatorTest::wait;
+};
+} // namespace
+
+// The first test of this program: the trash stays where it was when it was first asked for.
+TEST(KilledProgram, SaysWhereSoundIsThatNeverReachedItsDisk) {
+    const QTemporaryDir home;
+    ASSERT_NO_FATAL_FAILURE(runUntilKilled(home.path(), u"record m4a"_s));
+    // As after a stick was pulled out.
+    ASSERT_TRUE(QFile::resize(home.filePath(u"Documents/Memo.m4a"_s), 0));
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
+    Next next(home.path());
+    next.finishWork();
+    EXPECT_EQ(alerts, QStringList(u"The trash has a copy of it."_s));
+    UserAlert::presenter() = nullptr;
+}
+
 TEST(KilledProgram, KeepsWhatWasRecorded) {
-    class Next : public KilledRecording {
-    public:
-        explicit Next(const QString &home)
-            : KilledRecording(home) {}
-        void TestBody() override {}
-        using CoordinatorTest::expectSound;
-        using CoordinatorTest::finishWork;
-        using CoordinatorTest::list;
-        using CoordinatorTest::Stretch;
-        using CoordinatorTest::wait;
-    };
     const struct {
         QString step;
         QList<Next::Stretch> sound;
@@ -150,15 +181,7 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         for (const QString &format : {u"wav"_s, u"m4a"_s}) {
             SCOPED_TRACE(qPrintable(step + u' ' + format));
             const QTemporaryDir home;
-            QProcess program;
-            auto environment = QProcessEnvironment::systemEnvironment();
-            environment.insert(QString::fromLatin1(homeVariable), home.path());
-            environment.insert(QString::fromLatin1(stepVariable), step + u' ' + format);
-            program.setProcessEnvironment(environment);
-            program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
-                {u"--gtest_filter=*DISABLED_Records"_s, u"--gtest_also_run_disabled_tests"_s});
-            ASSERT_TRUE(program.waitForFinished(-1));
-            ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
+            ASSERT_NO_FATAL_FAILURE(runUntilKilled(home.path(), step + u' ' + format));
             if (lacksRow)
                 outputOf(u"sqlite3"_s,
                     {home.filePath(u"memos.sql"_s), u"UPDATE recordings SET sourceFileDescriptions=NULL, "
