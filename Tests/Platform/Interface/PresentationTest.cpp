@@ -412,9 +412,11 @@ TEST_F(PresentationTest, OnlyEscapeGoesBackInsideASheet) {
     const auto sheet = make<NavigationController>(make<Screen>("A", &log));
     for (const auto keys : {QKeyCombination(Qt::Key_Escape), Window::CloseKeys}) {
         root->present(sheet);
-        sheet->push(make<Screen>("B", &log));
+        const auto screen = make<Screen>("B", &log);
+        sheet->push(screen);
         settle();
-        QTest::keyClick(QApplication::focusWidget(), keys.key(), keys.keyboardModifiers());
+        screen->first->setFocus(Qt::TabFocusReason);
+        QTest::keyClick(screen->first, keys.key(), keys.keyboardModifiers());
         settle();
         EXPECT_EQ(root->presentedViewController() == sheet, keys.key() == Qt::Key_Escape);
         sheet->popToRoot(false);
