@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Thread.h"
+#include "Platform/Kernel/ThreadRules.h"
 
 #include <algorithm>
 #include <array>
@@ -250,6 +251,7 @@ float AudioPlayer::rate() const {
 }
 
 bool AudioPlayer::setRate(float rate) {
+    expectMainThread();
     if (rate == 0) {
         stop();
         storeRate(0);

@@ -5,6 +5,7 @@
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/ThreadRules.h"
 
 ViewController::ViewController()
     : m_navigationItem(make<NavigationItem>()) {}
@@ -23,6 +24,7 @@ QWidget *ViewController::loadView() {
 }
 
 QWidget *ViewController::view() {
+    expectMainThread();
     if (!m_view && !m_isLoading) {
         m_isLoading = true;
         m_view = loadView();

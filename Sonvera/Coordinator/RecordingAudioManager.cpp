@@ -6,6 +6,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Coordinator/RemoteControl.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
@@ -216,6 +217,7 @@ void RecordingAudioManager::setMode(Mode mode) {
 // What it is at
 
 void RecordingAudioManager::enter(State state) {
+    expectMainThread();
     enum : unsigned { Stands = 1, Loads = 2, Plays = 4, Takes = 8, Ends = 16 };
     // What may follow each of them, in their order.
     [[maybe_unused]] static constexpr unsigned followers[] = {

@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
@@ -235,6 +236,7 @@ void TakeNotes::write(
 }
 
 std::shared_ptr<const void> TakeNotes::expectFirst(const Recording::Pointer &recording) {
+    expectOtherThread();
     const RecordingTake take{.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces),
         .recordingUid = recording->uid(),
         .fileName = recording->fileName(),
@@ -343,6 +345,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
 
 void TakeNotes::finishEarlier(
     const Recording::Pointer &recording, const std::function<void(double end)> &tell) {
+    expectOtherThread();
     closings().wait(recording->uid());
     queue()->sync([&] {
         std::optional<double> lastEnd;

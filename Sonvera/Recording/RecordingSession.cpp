@@ -6,6 +6,7 @@
 #include "Platform/Interface/UserPresence.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
@@ -155,6 +156,7 @@ std::optional<RecordingSession::Place> RecordingSession::nextPlace() const {
 }
 
 void RecordingSession::record(const Place &place) {
+    expectMainThread();
     const Recording::Pointer recording = m_coordinator->recording();
     if (!recording || isRecordingOrWaitingForActivation())
         return;

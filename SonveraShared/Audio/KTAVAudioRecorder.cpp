@@ -6,6 +6,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/ThreadRules.h"
 
 #include <algorithm>
 
@@ -311,6 +312,7 @@ void KTAVAudioRecorder::stop() {
 
 /// A failure is told before this answers false.
 bool KTAVAudioRecorder::setRecording(bool recording) {
+    expectMainThread();
     m_interruptedUses.recording = recording;
     if (recording == m_recording)
         return true;

@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/MemoBookmarks.h"
 
+#include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 
 #include <QSet>
@@ -357,6 +358,7 @@ bool MemoBookmarks::isShownBehind() const {
 }
 
 void MemoBookmarks::show() {
+    expectMainThread();
     {
         const std::lock_guard lock(m_mutex);
         if (!m_isShown || !std::exchange(m_isShownBehind, false))
@@ -371,6 +373,7 @@ void MemoBookmarks::show() {
 }
 
 bool MemoBookmarks::takeShown() {
+    expectMainThread();
     if (!m_shown.list || m_shown.isBeingFilled)
         return false;
     const QVariantList now = m_shown.list->array();

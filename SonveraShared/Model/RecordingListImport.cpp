@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -211,6 +212,7 @@ Recording::Pointer RecordingList::Return::run(const RecordingList::Pointer &list
 
 void RecordingList::takeBackFromTrash(
     const QList<Url> &trashed, const TrashedFiles &trash, const TakenBack &answer) {
+    expectOtherThread();
     // Most of the time, they wait for the disk.
     const auto queue = DispatchQueue::concurrent(u"Memos from the trash"_s, 16);
     ImportClaim claim(*this);

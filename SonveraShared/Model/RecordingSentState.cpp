@@ -1,6 +1,7 @@
 // What was sent of a memo, so that nothing else goes when sent memos are deleted.
 
 #include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/Model/Recording.h"
 
@@ -9,6 +10,7 @@
 #include <openssl/evp.h>
 
 QByteArray Recording::stateOfNotes(Error *error) {
+    expectOtherThread();
     const auto loaded = loadedBookmarks();
     Error problem = loaded ? Error() : Error::cocoa(CocoaError::FileReadUnknown, currentURL().path());
     const SVTranscription words = transcription(&problem);

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
@@ -109,6 +110,7 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
 
 QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     const RecordingDatabase::Pointer &database, const std::shared_ptr<RecordingList> &list) {
+    expectOtherThread();
     QHash<const Recording *, Error> staying;
     QList<MemoExtras::RemovedFile> removed;
     QStringList done;

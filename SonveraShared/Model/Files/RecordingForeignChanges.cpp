@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/MemoValues.h"
@@ -15,6 +16,7 @@ constexpr double tolerance = 0.1;
 } // namespace
 
 void Recording::readChangesOfOthers() {
+    expectOtherThread();
     const Url url = currentURL();
     const auto file = url ? FileManager::defaultManager().file(url.path()) : std::optional<FolderFile>();
     if (!file || !KT_isDownloadedAndCurrent(url))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Audio/RenderGraph.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -79,7 +80,7 @@ protected:
     static void finishWork() {
         wait(TakeNotes::areAllClosed);
         for (int i = 0; i < 4; ++i) {
-            TakeNotes::finishEarlier(make<Recording>());
+            WorkNotes::queue()->drain();
             MemoWork::fileOperationQueue()->drain();
             // What had to wait for a file is saved there.
             DispatchQueue::global()->drain();

@@ -63,7 +63,7 @@ TEST_F(KilledRecording, DISABLED_Records) {
         UserDefaults::setAutoSplitRecordingTime(3);
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(1);
-        TakeNotes::finishEarlier(make<Recording>());
+        WorkNotes::queue()->drain();
         outputOf(u"cp"_s, {u"-r"_s, notes(), formerNotes()});
         advance(1);
         ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
@@ -108,7 +108,7 @@ TEST_F(KilledRecording, DISABLED_Records) {
             coordinator->stop();
     }
     // The notes of what is being done are given a moment, not that of the next save.
-    TakeNotes::finishEarlier(make<Recording>());
+    WorkNotes::queue()->drain();
     ::kill(::getpid(), SIGKILL);
 }
 

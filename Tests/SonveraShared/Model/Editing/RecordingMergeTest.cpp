@@ -270,7 +270,8 @@ TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
             const auto memo = this->memo(u"Memo"_s, QString::fromUtf16(from));
             makeSoundFile(memo->currentURL().path(), 2,
                 {u"-metadata"_s, u"artist=Somebody"_s, u"-metadata"_s, u"title=Old"_s});
-            memo->readChangesOfOthers();
+            MemoWork::fileOperationQueue()->async([&] { memo->readChangesOfOthers(); });
+            drain();
             memo->setTitle(u"Memo"_s);
             memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(0.5, 1, false),
                 {.format = QString::fromUtf16(to), .recordingOwnsFiles = true});
