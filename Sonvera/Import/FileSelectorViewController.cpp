@@ -14,7 +14,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Values.h"
-#include "SonveraShared/Model/Files/MemoFormats.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 
 #include <QCollator>
 

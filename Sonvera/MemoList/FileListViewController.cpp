@@ -23,7 +23,7 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
 #include "Sonvera/Sending/SendScreen.h"
-#include "SonveraShared/Model/Files/MemoFormats.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 
 #include <QApplication>
 #include <QClipboard>

@@ -7,6 +7,7 @@
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -14,9 +15,8 @@
 namespace {
 /// Of the file that all takes go into.
 QString formatFor(const Recording &recording) {
-    const QString format = recording.format();
-    return format == u"wav" || format == u"m4a" || format == u"mp3" ? format
-                                                                    : UserDefaults::newRecordingFormat();
+    const SoundFormat *format = MemoFormats::formatForFileExtension(recording.format());
+    return format && format->isOwn() ? format->extension : UserDefaults::newRecordingFormat();
 }
 
 void moveIntoCloud(const Recording::Pointer &recording) {

@@ -7,10 +7,10 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
-#include "SonveraShared/Model/Files/MemoFormats.h"
 
 namespace {
 /// As long as a client may hold a lock without saying so again.

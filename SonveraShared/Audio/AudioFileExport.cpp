@@ -5,6 +5,7 @@
 #include "Platform/Linux/ThreadPriority.h"
 #include "SonveraShared/Audio/AudioExport.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 
 #include <algorithm>
 #include <atomic>
@@ -89,14 +90,6 @@ private:
     AudioSource &m_source;
     const AudioFormat m_format;
 };
-
-/// What a file's name asks for.
-AudioFileSettings::Type typeOf(const Url &url) {
-    const QString extension = url.pathExtension().toLower();
-    return extension == u"wav"_s   ? AudioFileSettings::Type::Wav
-           : extension == u"mp3"_s ? AudioFileSettings::Type::Mp3
-                                   : AudioFileSettings::Type::M4a;
-}
 
 bool writeAsset(const AudioAsset &asset, const Url &destination, const AudioFileSettings &settings,
     KTNSProgress &progress, Error *error) {
@@ -201,7 +194,9 @@ KTNSProgress::Pointer AudioFileConverter::convertURL(
             else
                 read.sampleRate = int(std::clamp(std::round(own.sampleRate / rate), 100.0, 1e7));
 
-            AudioFileSettings settings = completed({.type = typeOf(writingToURL)}, file->fileFormat());
+            AudioFileSettings settings =
+                completed({.type = MemoFormats::writerForFileExtension(writingToURL.pathExtension())},
+                    file->fileFormat());
             settings.format = written;
             const MediaTimeRange all{MediaTime::zero(), MediaTime(file->length(), own.sampleRate)};
             RenderGraph graph({{{{url.path(), all, MediaTime::zero()}}}}, read);

@@ -1,6 +1,7 @@
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 
 #include "Platform/Audio/AacBitRates.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 
 #include <algorithm>
 #include <cmath>
@@ -38,9 +39,10 @@ qint64 KTAVAudioRecorder::presetForSampleRate(double sampleRate) {
 
 AudioFileSettings KTAVAudioRecorder::audioSettingsForPreset(
     qint64 preset, const Url &fileURL, int numberOfChannels) {
-    const QString extension = fileURL.pathExtension().toLower();
-    const bool isCompressed = extension == u"m4a"_s || extension == u"aac"_s;
-    return {.type = isCompressed ? AudioFileSettings::Type::M4a : AudioFileSettings::Type::Wav,
+    const SoundFormat *format = MemoFormats::formatForFileExtension(fileURL.pathExtension());
+    // Recording can't go on in an MP3 file.
+    const bool canRecord = format && format->writer && format->writer != AudioFileSettings::Type::Mp3;
+    return {.type = canRecord ? *format->writer : AudioFileSettings::Type::Wav,
         .format = {presetOf(preset).sampleRate, numberOfChannels},
         .bitDepth = presetOf(preset).bitDepth,
         .quality = presetOf(preset).quality};

@@ -5,24 +5,11 @@
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/PlatformProgress.h"
-#include "SonveraShared/AudioFiles/RecordingFileM4A.h"
-#include "SonveraShared/AudioFiles/RecordingFileMP3.h"
-#include "SonveraShared/AudioFiles/RecordingFileWAV.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 
 #include <mutex>
 
 namespace {
-struct Format {
-    RecordingFile::Supports supports;
-    RecordingFile::Make make;
-};
-
-template <typename T>
-Format formatWithExtension(const QString &extension) {
-    return {[extension](const Url &url) { return url.pathExtension().toLower() == extension; },
-        [] { return std::make_shared<T>(); }};
-}
-
 /// The extension that fits the content; null when that is none of those that are known, or there is no such
 /// file.
 QString extensionOfContent(const QString &path, Error *error) {
@@ -73,14 +60,33 @@ private:
     const Error m_reason;
 };
 
+struct Format {
+    RecordingFile::Supports supports;
+    RecordingFile::Make make;
+};
+
 std::mutex formatsLock;
 
+/// Those that were registered.
 std::vector<Format> &formats() {
     // Never destroyed, since files may still be read while the program ends.
-    static auto &formats = *new std::vector<Format>{formatWithExtension<RecordingFileM4A>(u"m4a"_s),
-        formatWithExtension<RecordingFileWAV>(u"wav"_s), formatWithExtension<RecordingFileMP3>(u"mp3"_s),
-        formatWithExtension<RecordingFileMP4>(u"mp4"_s)};
+    static auto &formats = *new std::vector<Format>;
     return formats;
+}
+
+std::shared_ptr<RecordingFile> fileNamed(const Url &url) {
+    const SoundFormat *own = MemoFormats::formatForFileExtension(url.pathExtension());
+    if (own && own->makeFile)
+        return own->makeFile();
+    std::vector<Format> known;
+    {
+        std::lock_guard lock(formatsLock);
+        known = formats();
+    }
+    for (const Format &format : known)
+        if (format.supports(url))
+            return format.make();
+    return std::make_shared<RecordingFile>();
 }
 } // namespace
 
@@ -90,27 +96,13 @@ void RecordingFile::registerClass(const Supports &supports, const Make &make) {
 }
 
 std::shared_ptr<RecordingFile> RecordingFile::recordingFileWithURL(const Url &url) {
-    std::vector<Format> known;
-    {
-        std::lock_guard lock(formatsLock);
-        known = formats();
-    }
-    const auto formatFor = [&](const Url &named) {
-        return std::find_if(
-            known.begin(), known.end(), [&](const Format &format) { return format.supports(named); });
-    };
-    auto format = formatFor(url);
     // Many files are named after another format, which would write its metadata into their sound.
-    static const QStringList ownExtensions{u"m4a"_s, u"wav"_s, u"mp3"_s};
-    const QString extension = url.pathExtension().toLower();
+    const SoundFormat *format = MemoFormats::formatForFileExtension(url.pathExtension());
     Error problem;
-    const QString fitting =
-        ownExtensions.contains(extension) ? extensionOfContent(url.path(), &problem) : QString();
-    if (!fitting.isNull() && fitting != extension)
-        format = formatFor(url.deletingPathExtension().appendingPathExtension(fitting));
-    auto file = problem                 ? std::make_shared<UnreadableFile>(problem)
-                : format == known.end() ? std::make_shared<RecordingFile>()
-                                        : format->make();
+    const QString fitting = format && format->isOwn() ? extensionOfContent(url.path(), &problem) : QString();
+    auto file = problem            ? std::make_shared<UnreadableFile>(problem)
+                : fitting.isNull() ? fileNamed(url)
+                                   : fileNamed(url.deletingPathExtension().appendingPathExtension(fitting));
     file->setFileURL(url);
     return file;
 }

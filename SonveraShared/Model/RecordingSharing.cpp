@@ -2,7 +2,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/PortableName.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
-#include "SonveraShared/Model/Files/MemoFormats.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/Model/MemoResources.h"
 
 #include <QBuffer>

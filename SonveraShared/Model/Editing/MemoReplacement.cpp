@@ -9,6 +9,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/ForeignTags.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
@@ -31,13 +32,8 @@ bool hasBoost(const QList<MemoPart> &parts) {
 }
 
 AudioFileSettings settingsFor(const RecordingMergeOptions &options) {
-    const QString format = options.format.toLower();
-    AudioFileSettings settings;
-    settings.type = format == u"wav"   ? AudioFileSettings::Type::Wav
-                    : format == u"mp3" ? AudioFileSettings::Type::Mp3
-                                       : AudioFileSettings::Type::M4a;
-    settings.format.sampleRate = int(options.sampleRate);
-    return settings;
+    return {.type = MemoFormats::writerForFileExtension(options.format),
+        .format = {.sampleRate = int(options.sampleRate)}};
 }
 
 /// Damaged copies are repaired first.

@@ -5,9 +5,9 @@
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/Files/MemoFormats.h"
 
 #include <QtEndian>
 

@@ -1,11 +1,13 @@
+#include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
-#include "SonveraShared/Model/Files/MemoFormats.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/TestFiles.h"
 
 #include <QFile>
 
@@ -85,6 +87,19 @@ TEST_F(RecordingWorkTest, KnowsAudioTypes) {
     EXPECT_EQ(MemoFormats::UTIForFileExtension(u"mp4"_s), QString());
     EXPECT_EQ(MemoFormats::recognizedUTIs().size(), 6);
     EXPECT_FALSE(MemoFormats::UTIIsRecognized({}));
+
+    // Those that the desktop opens with this program.
+    QFile entry(sourceFile(u"Resources/Desktop/Sonvera.desktop"_s));
+    ASSERT_TRUE(entry.open(QFile::ReadOnly));
+    const QString mimeTypes =
+        QString::fromUtf8(entry.readAll()).section(u"\nMimeType="_s, 1).section(u'\n', 0, 0);
+    QStringList offered;
+    for (const QString &mimeType : mimeTypes.split(u';'))
+        offered.append(TypeRegistry::typeForMimeType(mimeType));
+    for (const QString &type : MemoFormats::recognizedUTIs()) {
+        EXPECT_TRUE(offered.contains(type)) << type.toStdString();
+        EXPECT_EQ(TypeRegistry::preferredExtension(type), MemoFormats::fileExtensionForUTI(type));
+    }
 }
 
 TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
