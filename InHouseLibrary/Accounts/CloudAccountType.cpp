@@ -4,11 +4,12 @@
 #include "InHouseLibrary/Accounts/StoredCloudAccounts.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/CloudServices.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 
 bool CloudAccountType::accessGranted() const {
-    return ClassRegistry::shared().contains(m_service.clientClass) && !clientKey().isEmpty() &&
-           (!m_service.needsSecret || !clientSecret().isEmpty());
+    return ClassRegistry::shared().contains(cloudServiceOf(identifier()).clientClass) &&
+           !clientKey().isEmpty() && (!m_service.needsSecret || !clientSecret().isEmpty());
 }
 
 KTACAccountType::Account CloudAccountType::accountForServiceURL(const Url &url) const {
@@ -75,7 +76,7 @@ std::optional<BrowserSignIn::Service> CloudAccountType::signInForAccount(
     QVariantMap addresses;
     if (!findAddresses(account, &addresses, error))
         return std::nullopt;
-    const auto client = ClassRegistry::shared().make<CloudClient>(m_service.clientClass);
+    const auto client = ClassRegistry::shared().make<CloudClient>(cloudServiceOf(identifier()).clientClass);
     if (!client || !accessGranted()) {
         fail(error, Error::url(UrlError::ResourceUnavailable));
         return std::nullopt;

@@ -42,8 +42,6 @@ protected:
     struct Service {
         QString identifier;
         QString scheme;
-        /// As the class registry knows it.
-        QString clientClass;
         /// Of the credentials that are made now; 0 for those that have none.
         int version = 0;
         int oldestVersion = version;

@@ -17,7 +17,6 @@ public:
     KTACAccountTypeDropbox()
         : CloudAccountType({.identifier = KTACAccountTypeIdentifierDropbox,
               .scheme = u"dropbox"_s,
-              .clientClass = u"DropboxClient"_s,
               .version = 3,
               .oldestVersion = 2,
               .needsSecret = true,
@@ -60,7 +59,6 @@ public:
     KTACAccountTypeGoogleDrive()
         : CloudAccountType({.identifier = KTACAccountTypeIdentifierGoogleDrive,
               .scheme = u"googledrive"_s,
-              .clientClass = u"GoogleDriveClient"_s,
               .version = 1}) {}
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &) const override {
         return KTNSFileManagerGoogleDrive::defaultManager();
@@ -97,10 +95,8 @@ private:
 class KTACAccountTypeBox : public CloudAccountType {
 public:
     KTACAccountTypeBox()
-        : CloudAccountType({.identifier = KTACAccountTypeIdentifierBox,
-              .scheme = u"box"_s,
-              .clientClass = u"BoxClient"_s,
-              .needsSecret = true}) {}
+        : CloudAccountType(
+              {.identifier = KTACAccountTypeIdentifierBox, .scheme = u"box"_s, .needsSecret = true}) {}
     std::shared_ptr<KTNSFileManager> fileManagerForAccount(const Account &account) const override {
         return KTNSFileManagerBox::defaultManagerForUserId(account->username());
     }

@@ -4,12 +4,10 @@
 namespace {
 /// Whether another device can be linked by the same credentials.
 bool isTransferable(const KTACAccount::Pointer &account) {
-    static const QStringList types = {KTACAccountTypeIdentifierDropbox, KTACAccountTypeIdentifierEvernote,
-        KTACAccountTypeIdentifierFTP, KTACAccountTypeIdentifierSFTP, KTACAccountTypeIdentifierGoogleDrive,
-        KTACAccountTypeIdentifierWebDAV, KTACAccountTypeIdentifierBox, KTACAccountTypeIdentifierOneDrive,
-        KTACAccountTypeIdentifierSharePoint};
     const auto type = account->accountType();
-    return type && types.contains(type->identifier()) && account->isLinked();
+    return type && type->identifier() != KTACAccountTypeIdentifierSecurityScopedURL &&
+           KTACAccountType::userCreatableAccountTypeIdentifiers().contains(type->identifier()) &&
+           account->isLinked();
 }
 } // namespace
 

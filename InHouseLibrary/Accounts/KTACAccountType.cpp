@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/CloudServices.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Kernel/Format.h"
 
@@ -62,10 +63,14 @@ KTACAccountType::Pointer KTACAccountType::accountTypeForIdentifier(const QString
 }
 
 QStringList KTACAccountType::userCreatableAccountTypeIdentifiers() {
-    return {KTACAccountTypeIdentifierDropbox, KTACAccountTypeIdentifierGoogleDrive,
-        KTACAccountTypeIdentifierOneDrive, KTACAccountTypeIdentifierBox, KTACAccountTypeIdentifierEvernote,
-        KTACAccountTypeIdentifierFTP, KTACAccountTypeIdentifierSFTP, KTACAccountTypeIdentifierWebDAV,
-        KTACAccountTypeIdentifierSharePoint, KTACAccountTypeIdentifierSecurityScopedURL};
+    QStringList services;
+    QStringList servers{
+        KTACAccountTypeIdentifierFTP, KTACAccountTypeIdentifierSFTP, KTACAccountTypeIdentifierWebDAV};
+    for (const CloudService &service : cloudServices()) {
+        services += service.accountTypes.first();
+        servers += service.accountTypes.mid(1);
+    }
+    return services + servers + QStringList{KTACAccountTypeIdentifierSecurityScopedURL};
 }
 
 QStringList KTACAccountType::allAccessGrantedAccountTypeIdentifiers() {

@@ -2,15 +2,15 @@
 
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Foundation/Application/ApplicationExtensions.h"
+#include "InHouseLibrary/Storage/CloudServices.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerEvernote.h"
 #include "Platform/Optional/NoteSession.h"
 
 namespace {
-const QString sessionClass = u"EvernoteSession"_s;
-
 std::shared_ptr<NoteSession> sharedSession() {
-    return ClassRegistry::shared().make<NoteSession>(sessionClass);
+    return ClassRegistry::shared().make<NoteSession>(
+        cloudServiceOf(KTACAccountTypeIdentifierEvernote).clientClass);
 }
 
 class KTACAccountLinkerEvernote : public KTACAccountLinker {
@@ -64,7 +64,6 @@ private:
 KTACAccountTypeEvernote::KTACAccountTypeEvernote()
     : CloudAccountType({.identifier = KTACAccountTypeIdentifierEvernote,
           .scheme = u"evernote"_s,
-          .clientClass = sessionClass,
           .needsSecret = true,
           .searchType = 0}) {}
 

@@ -44,8 +44,7 @@ QString userIn(const QVariantMap &answer) {
 } // namespace
 
 KTACAccountTypeOneDrive::KTACAccountTypeOneDrive(const QString &identifier)
-    : CloudAccountType(
-          {.identifier = identifier, .scheme = scheme, .clientClass = u"OneDriveClient"_s, .version = 3}) {}
+    : CloudAccountType({.identifier = identifier, .scheme = scheme, .version = 3}) {}
 
 QStringList KTACAccountTypeOneDrive::scopes() const {
     const QStringList set = CloudAccountType::scopes();

@@ -36,7 +36,7 @@ std::shared_ptr<CloudClient> CloudStore::clientForURL(const Url &url, Error *err
             present->replaceLogin(std::exchange(*former, login), login);
     };
     const CloudKeys keys = accounts->keysForAccountType(
-        account.accountType.isNull() ? m_service.accountType : account.accountType);
+        account.accountType.isNull() ? m_service.accountTypes.first() : account.accountType);
     known.client =
         CloudClient::create(m_service.clientClass, {keys, *account.login, store, account.addresses});
     known.accessTokens = {account.login->accessToken};
@@ -91,7 +91,7 @@ bool CloudStore::runBesideMainLoop(
 
 bool CloudStore::run(const Url &url, Error *error, const Progress &progress, const Request &request) {
     if (MainLoop::shared().isMainThread()) {
-        if (m_service.blocksMainThread)
+        if (m_blocksMainThread)
             return runBesideMainLoop(url, error, progress, request);
         progress->cancel();
         return fail(error, Error::cocoa(CocoaError::UserCancelled, url.path()));

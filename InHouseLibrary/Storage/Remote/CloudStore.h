@@ -1,5 +1,6 @@
 #pragma once
 
+#include "InHouseLibrary/Storage/CloudServices.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/RemoteStore.h"
 
@@ -9,19 +10,10 @@ struct BackgroundTransfer;
 /// run requests and wait for them, and forget a login that the service takes no more.
 class CloudStore : public RemoteStore {
 protected:
-    struct Service {
-        /// One of KTACAccountTypeIdentifiers.h.
-        QString accountType;
-        /// As the class registry knows it.
-        QString clientClass;
-        /// As the record of transfers names it.
-        QString transferClass;
-        /// Whether calls on the main thread wait for the service, while its loop goes on. Else they are
-        /// cancelled at once.
-        bool blocksMainThread = false;
-    };
-    explicit CloudStore(const Service &service)
-        : m_service(service) {}
+    /// Calls on the main thread wait for the service, while its loop goes on, or else are cancelled at once.
+    explicit CloudStore(const CloudService &service, bool blocksMainThread = false)
+        : m_service(service)
+        , m_blocksMainThread(blocksMainThread) {}
 
     using Step = CloudClient::Progress;
     using Request = std::function<void(CloudClient &client, Error *error, const Step &step)>;
@@ -70,7 +62,8 @@ private:
     bool runRecorded(const BackgroundTransfer &transfer, const QString &lastingAddress, Error *error,
         const Request &request);
 
-    const Service m_service;
+    const CloudService &m_service;
+    const bool m_blocksMainThread;
     // Guarded by the monitor. By account; those that aren't stored share the empty name.
     QHash<QString, KnownClient> m_clients;
 };

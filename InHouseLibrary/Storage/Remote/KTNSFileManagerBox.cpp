@@ -4,7 +4,6 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
-#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/Predicate.h"
 #include "Platform/Kernel/Values.h"
@@ -79,10 +78,7 @@ bool isOfType(const QVariantMap &item, const QString &type) {
 } // namespace
 
 KTNSFileManagerBox::KTNSFileManagerBox()
-    : CloudStore({.accountType = KTACAccountTypeIdentifierBox,
-          .clientClass = u"BoxClient"_s,
-          .transferClass = KTNSURLSessionRestorationManagerRelatedClassBox,
-          .blocksMainThread = true}) {}
+    : CloudStore(cloudServiceOf(KTACAccountTypeIdentifierBox), true) {}
 
 std::shared_ptr<KTNSFileManagerBox> KTNSFileManagerBox::defaultManagerForUserId(const QString &userId) {
     static auto *const managers = new SharedManagers<KTNSFileManagerBox>;

@@ -4,7 +4,6 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/Remote/SharedManagers.h"
-#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/Predicate.h"
 #include "Platform/Kernel/Values.h"
@@ -49,9 +48,7 @@ QString categoryOf(const QString &type) {
 } // namespace
 
 KTNSFileManagerDropbox::KTNSFileManagerDropbox()
-    : CloudStore({.accountType = KTACAccountTypeIdentifierDropbox,
-          .clientClass = u"DropboxClient"_s,
-          .transferClass = KTNSURLSessionRestorationManagerRelatedClassDropbox}) {}
+    : CloudStore(cloudServiceOf(KTACAccountTypeIdentifierDropbox)) {}
 
 std::shared_ptr<KTNSFileManagerDropbox> KTNSFileManagerDropbox::defaultManagerForUserId(
     const QString &userId) {

@@ -3,7 +3,6 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
-#include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Kernel/Values.h"
 
 #include <algorithm>
@@ -87,9 +86,7 @@ bool seesOwnFilesOnly() {
 } // namespace
 
 KTNSFileManagerGoogleDrive::KTNSFileManagerGoogleDrive()
-    : CloudStore({.accountType = KTACAccountTypeIdentifierGoogleDrive,
-          .clientClass = u"GoogleDriveClient"_s,
-          .transferClass = KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession}) {}
+    : CloudStore(cloudServiceOf(KTACAccountTypeIdentifierGoogleDrive)) {}
 
 std::shared_ptr<KTNSFileManagerGoogleDrive> KTNSFileManagerGoogleDrive::defaultManager() {
     // Never destroyed: transfers may run until the program has ended.

@@ -82,9 +82,7 @@ bool isRefusal(const Error &error) {
 } // namespace
 
 KTNSFileManagerOneDrive::KTNSFileManagerOneDrive()
-    : CloudStore({.accountType = KTACAccountTypeIdentifierOneDrive,
-          .clientClass = u"OneDriveClient"_s,
-          .transferClass = KTNSURLSessionRestorationManagerRelatedClassOneDrive}) {}
+    : CloudStore(cloudServiceOf(KTACAccountTypeIdentifierOneDrive)) {}
 
 std::shared_ptr<KTNSFileManagerOneDrive> KTNSFileManagerOneDrive::defaultManagerForUserId(
     const QString &userId) {
@@ -108,8 +106,9 @@ void KTNSFileManagerOneDrive::registerTransferService() {
         request->headers.set(u"Content-Type"_s, u"application/octet-stream"_s);
         return Error();
     };
-    KTNSURLSessionRestorationManager::registerService({KTNSURLSessionRestorationManagerRelatedClassOneDrive,
-        {KTACAccountTypeIdentifierOneDrive, KTACAccountTypeIdentifierSharePoint}, authorize, {"id"}});
+    const CloudService &service = cloudServiceOf(KTACAccountTypeIdentifierOneDrive);
+    KTNSURLSessionRestorationManager::registerService(
+        {service.transferClass, service.accountTypes, authorize, service.keysOfCreatedItem});
 }
 
 Error KTNSFileManagerOneDrive::errorFromRefusal(const Error &refusal, const Url &url) const {

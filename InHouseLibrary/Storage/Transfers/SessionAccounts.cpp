@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
+#include "InHouseLibrary/Storage/CloudServices.h"
 #include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 
@@ -28,16 +29,14 @@ Error logIn(HttpRequest *request, const Url &account) {
 struct Accounts {
     std::mutex mutex;
     Manager::AccountList list;
-    QList<TransferService> services = {
-        {KTNSURLSessionRestorationManagerRelatedClassWebDAV, {KTACAccountTypeIdentifierWebDAV}, logIn, {},
-            KTNSURLDownload::logger()},
-        {KTNSURLSessionRestorationManagerRelatedClassDropbox, {KTACAccountTypeIdentifierDropbox}},
-        {KTNSURLSessionRestorationManagerRelatedClassGoogleDriveSession,
-            {KTACAccountTypeIdentifierGoogleDrive}, {}, {"result", "id"}},
-        {KTNSURLSessionRestorationManagerRelatedClassOneDrive,
-            {KTACAccountTypeIdentifierOneDrive, KTACAccountTypeIdentifierSharePoint}, {}, {"id"}},
-        {KTNSURLSessionRestorationManagerRelatedClassBox, {KTACAccountTypeIdentifierBox}, {}, {"id"}},
-    };
+    QList<TransferService> services = {{KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+        {KTACAccountTypeIdentifierWebDAV}, logIn, {}, KTNSURLDownload::logger()}};
+
+    Accounts() {
+        for (const CloudService &service : cloudServices())
+            if (!service.transferClass.isNull())
+                services.append({service.transferClass, service.accountTypes, {}, service.keysOfCreatedItem});
+    }
 
     /// One of nothing for an unknown class.
     TransferService service(const QString &className) {
