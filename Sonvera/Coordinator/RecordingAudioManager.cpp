@@ -50,18 +50,13 @@ RecordingAudioManager::~RecordingAudioManager() {
 }
 
 void RecordingAudioManager::init() {
-    const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
     // The session manager hears of interruptions first, and says what they mean.
     AudioSessionManager::sharedAudioSessionManager();
     m_recorder = make<KTAVAudioRecorder>();
     m_recorder->setDelegate(sharedFrom(this));
     m_recorder->setMakesRoom(SafetyCopies::removeOldest);
-    m_observations.push_back(m_recorder->observe(KTAVAudioRecorder::DurationKey, [weak](const Change &) {
-        MainLoop::shared().post([weak] {
-            if (const auto self = weak.lock())
-                self->recorderDurationDidChange();
-        });
-    }));
+    m_observations.push_back(m_recorder->observe(KTAVAudioRecorder::DurationKey,
+        postedWhileAlive(this, &RecordingAudioManager::recorderDurationDidChange)));
     listen(kAudioSessionManagerInterruptionWillBegin, &RecordingAudioManager::interruptionWillBegin);
     listen(kAudioSessionManagerInterruptionDidEnd, &RecordingAudioManager::interruptionDidEnd);
     listen(AppLifecycle::willTerminate, &RecordingAudioManager::applicationWillTerminate);
@@ -73,19 +68,19 @@ void RecordingAudioManager::init() {
     m_observations.push_back(UserDefaults::follow(
         {UserDefaults::isRemoteControlButtonsEnabled}, [this] { updateNowPlayingInfo(); }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-        kAudioSessionManagerAudioRouteChanged, [weak](const Notification &notice) {
-            const auto self = weak.lock();
-            if (self && !self->isTaking())
+        kAudioSessionManagerAudioRouteChanged,
+        whileAlive(this, [](RecordingAudioManager &self, const Notification &notice) {
+            if (!self.isTaking())
                 AudioSessionManager::sharedAudioSessionManager()->useArrivedInputSource();
-            if (!self || !self->isRunning() ||
+            if (!self.isRunning() ||
                 !notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
                 return;
-            const bool wasRecording = self->isTaking();
-            self->pause();
+            const bool wasRecording = self.isTaking();
+            self.pause();
             // Who speaks on must hear of it.
             if (wasRecording)
-                self->reportError(Error::posix(ENODEV), localizedText(u"Failure-RecordingStopped"_s));
-        }));
+                self.reportError(Error::posix(ENODEV), localizedText(u"Failure-RecordingStopped"_s));
+        })));
     m_transcription =
         std::make_shared<LiveTranscription>(whileAlive(this, &RecordingAudioManager::reportError));
     m_transcription->updateServiceIfNeeded();
@@ -95,11 +90,7 @@ void RecordingAudioManager::init() {
 
 void RecordingAudioManager::listen(const QString &notification, void (RecordingAudioManager::*call)()) {
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-        notification, [weak = std::weak_ptr(sharedFrom(this)), call](const Notification &) {
-            const auto run = [weak, call] {
-                if (const auto self = weak.lock())
-                    (*self.*call)();
-            };
+        notification, [run = whileAlive(this, call)](const Notification &) {
             // Sound must stop at once where it can.
             if (MainLoop::shared().isMainThread())
                 run();
@@ -171,15 +162,12 @@ void RecordingAudioManager::followRecording() {
         return;
     for (const QString &key : {Recording::volumeKey, Recording::fileNameKey, Recording::durationKey,
              Recording::titleKey, Recording::sourceFileDescriptionsKey})
+        // Not before everything that changes together has changed.
         m_recordingObservations.push_back(m_recording->observe(
-            key, [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording.get()](const Change &) {
-                // Not before everything that changes together has changed.
-                MainLoop::shared().post([weak, recording] {
-                    const auto self = weak.lock();
-                    if (self && self->m_recording.get() == recording)
-                        self->recordingDidChange();
-                });
-            }));
+            key, postedWhileAlive(this, [recording = m_recording.get()](RecordingAudioManager &self) {
+                if (self.m_recording.get() == recording)
+                    self.recordingDidChange();
+            })));
     m_bookmarks = m_recording->bookmarks();
     m_recordingObservations.push_back(
         m_bookmarks->observe(KTNSSortedArrayArrayKey, [this](const Change &) { bookmarksDidChange(); }));

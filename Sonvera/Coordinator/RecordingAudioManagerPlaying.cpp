@@ -20,17 +20,16 @@ static void logNavigation(const QString &type) {
 bool RecordingAudioManager::startPlaying() {
     if (!m_player) {
         m_player = make<AudioPlayer>();
-        const std::weak_ptr<RecordingAudioManager> weak = sharedFrom(this);
-        m_observations.push_back(m_player->observe(u"rate"_s, [weak](const Change &) {
-            MainLoop::shared().post([weak] {
-                if (const auto self = weak.lock(); self && self->is<Playing>() && self->m_player->rate() == 0)
-                    self->playerDidStop();
-            });
-        }));
-        m_observations.push_back(m_player->observe(u"currentTime"_s, [weak](const Change &) {
-            if (const auto self = weak.lock(); self && self->is<Playing>())
-                self->tellPosition();
-        }));
+        m_observations.push_back(
+            m_player->observe(u"rate"_s, postedWhileAlive(this, [](RecordingAudioManager &self) {
+                if (self.is<Playing>() && self.m_player->rate() == 0)
+                    self.playerDidStop();
+            })));
+        m_observations.push_back(
+            m_player->observe(u"currentTime"_s, whileAlive(this, [](RecordingAudioManager &self) {
+                if (self.is<Playing>())
+                    self.tellPosition();
+            })));
     }
     const AudioAsset &asset = *m_loaded.asset;
     m_player->replaceItem(std::make_unique<RenderGraph>(asset.tracks, asset.format()));

@@ -4,13 +4,11 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Controls/KTUITipOverlay.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
-#include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "InHouseLibrary/Usage/ReviewRequest.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
@@ -47,8 +45,8 @@ void MemoDetailsViewController::chooseRows() {
 void MemoDetailsViewController::viewDidLoad() {
     KTUITableViewWithDatePickerViewController::viewDidLoad();
     tableView()->setAccessibleName(localizedText("Detail-Memo"));
-    m_settings = NotificationCenter::defaultCenter().addObserver(
-        kKTSettingsChangedNotification, [this](const Notification &) { settingsDidChange(); });
+    m_settings =
+        UserDefaults::follow({UserDefaults::isNormalizeVolumeFilterEnabled}, [this] { settingsDidChange(); });
 }
 
 void MemoDetailsViewController::viewDidAppear(bool animated) {
@@ -77,16 +75,10 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
     m_recording = recording;
     if (isViewLoaded())
         dismissDatePicker();
-    const auto follow = [weak = std::weak_ptr(sharedFrom(this))](const Change &) {
-        MainLoop::shared().post([weak] {
-            const auto self = weak.lock();
-            if (self && !std::exchange(self->m_isUpdatePending, true))
-                MainLoop::shared().post([weak] {
-                    if (const auto self = weak.lock())
-                        self->memoDidChange();
-                });
-        });
-    };
+    const auto follow = postedWhileAlive(this, [](MemoDetailsViewController &self) {
+        if (!std::exchange(self.m_isUpdatePending, true))
+            onMainWhileAlive(&self, &MemoDetailsViewController::memoDidChange);
+    });
     for (const QString &key : {Recording::titleKey, Recording::tagsKey, Recording::dateKey,
              Recording::reminderDateKey, Recording::reminderActiveKey, Recording::starKey,
              Recording::downloadedKey, Recording::volumeKey, Recording::durationKey, Recording::fileSizeKey,
@@ -98,11 +90,8 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
 }
 
 void MemoDetailsViewController::settingsDidChange() {
-    const auto before = m_sections;
     chooseRows();
-    if (m_sections != before)
-        tableView()->reloadData();
-    memoDidChange();
+    tableView()->reloadData();
 }
 
 void MemoDetailsViewController::memoDidChange() {

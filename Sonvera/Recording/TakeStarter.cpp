@@ -154,11 +154,10 @@ void TakeStarter::signal() {
     setState(State::Starting);
     if (!UserDefaults::isVibrateWhenRecordingStarts())
         return beginTake();
-    AudioSessionManager::playStartRecordingSound([weak = std::weak_ptr(sharedFrom(this))] {
-        const auto self = weak.lock();
-        if (self && self->m_state == State::Starting)
-            self->beginTake();
-    });
+    AudioSessionManager::playStartRecordingSound(whileAlive(this, [](TakeStarter &self) {
+        if (self.m_state == State::Starting)
+            self.beginTake();
+    }));
 }
 
 bool TakeStarter::isAtEnd() const {

@@ -276,10 +276,7 @@ IndexSet RecordingList::placesOf(const QSet<Recording::Pointer> &recordings) con
 
 void RecordingList::settle(const QList<Recording::Pointer> &recordings) {
     if (!MainLoop::shared().isMainThread()) {
-        MainLoop::shared().post([weak = std::weak_ptr(sharedFrom(this)), recordings] {
-            if (const auto self = weak.lock())
-                self->settle(recordings);
-        });
+        onMainWhileAlive(this, [recordings](RecordingList &self) { self.settle(recordings); });
         return;
     }
     QSet<Recording::Pointer> gone;

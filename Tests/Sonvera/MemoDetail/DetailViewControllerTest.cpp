@@ -437,7 +437,6 @@ TEST_F(DetailViewControllerTest, BoostsTheVolumeOnlyWhereThatWorks) {
     detail->setRecording(newMemo());
     for (const bool evensOut : {false, true}) {
         UserDefaults::setNormalizeVolumeFilterEnabled(evensOut);
-        NotificationCenter::defaultCenter().post(kKTSettingsChangedNotification);
         settle();
         EXPECT_EQ(find<Slider>("Volume boost") != nullptr, evensOut);
     }
