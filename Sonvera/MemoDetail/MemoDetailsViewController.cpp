@@ -34,12 +34,158 @@ QString firstWords(const SVTranscription &transcription) {
 }
 } // namespace
 
+using Details = MemoDetailsViewController;
+using DetailCell = KTUIDetailTableViewCell;
+
+/// One of the memo's details.
+struct Details::Row {
+    int section = 0;
+    /// The key of the name before its value.
+    const char *name = nullptr;
+    /// Whether there is one now. Null for always.
+    bool (*isThere)() = nullptr;
+    void (*show)(Details &self, DetailCell &cell) = nullptr;
+    /// Opens what changes the value, unless that is the date, whose picker comes below.
+    void (*open)(Details &self, const QRect &row) = nullptr;
+    bool isDate = false;
+    /// Takes a value that is changed in the row itself.
+    void (*take)(Recording &memo, const DetailCell &cell) = nullptr;
+
+    /// For rows that look otherwise than by a name and a value.
+    struct Look {
+        TableViewCell *(*dequeue)(TableView &table, const QString &identifier);
+        void (*show)(Details &self, TableViewCell &cell);
+        int (*heightForWidth)(Details &self, int width) = nullptr;
+    };
+    std::optional<Look> look = {};
+
+    bool opens() const { return open || isDate; }
+};
+
+template <typename Cell>
+static TableViewCell *dequeue(TableView &table, const QString &identifier) {
+    return table.dequeue<Cell>(identifier);
+}
+
+const QList<Details::Row> &Details::rows() {
+    static const QList<Row> rows{
+        {.section = 0,
+            .open = [](Details &self,
+                        const QRect &) { presentTitleSheet(self.sharedFrom(&self), self.m_recording); },
+            .look = Row::Look{dequeue<TitleCell>,
+                [](Details &self, TableViewCell &cell) { cell.setText(self.m_recording->title()); },
+                [](Details &self, int width) {
+                    TitleCell cell;
+                    cell.setText(self.m_recording->title());
+                    cell.setAccessory(TableViewCell::Accessory::Disclosure);
+                    return cell.heightForWidth(width);
+                }}},
+        {.section = 0,
+            .open = [](Details &self,
+                        const QRect &) { presentTagsSheet(self.sharedFrom(&self), self.m_recording); },
+            .look = Row::Look{dequeue<TagsCell>,
+                [](Details &self, TableViewCell &cell) {
+                    cell.setTextColor(Theme::Color::SecondaryLabel);
+                    cell.setText(localizedText("Tags"));
+                    static_cast<TagsCell &>(cell).setTags(
+                        TagList::tagsFromString(self.m_recording->tags()).value_or(QStringList()));
+                }}},
+        {.section = 0,
+            .name = "RecordingIdDate",
+            .show =
+                [](Details &self, DetailCell &cell) {
+                    if (!cell.isInlineEditing())
+                        cell.setDate(self.m_recording->date());
+                },
+            .isDate = true},
+        {.section = 0,
+            .name = "RecordingIdReminder",
+            .show =
+                [](Details &self, DetailCell &cell) {
+                    cell.setString(self.reminderText(true));
+                    cell.rightTF()->setShorterText(self.reminderText(false));
+                },
+            .open = [](Details &self,
+                        const QRect &) { presentReminderSheet(self.sharedFrom(&self), self.m_recording); }},
+        {.section = 1,
+            .name = "Bookmarks",
+            .show =
+                [](Details &self, DetailCell &cell) {
+                    const auto bookmarks = self.m_recording->bookmarks();
+                    cell.setString(bookmarks->isEmpty() ? localizedText("Settings-None")
+                                                        : QString::number(bookmarks->count()));
+                },
+            .open =
+                [](Details &self, const QRect &row) {
+                    presentBookmarks(self.m_coordinator, {.view = self.tableView()->viewport(), .part = row});
+                }},
+        {.section = 1,
+            .name = "Property-Transcription",
+            .show =
+                [](Details &self, DetailCell &cell) {
+                    const QString words = firstWords(self.m_recording->transcription());
+                    // A transcript that is still being read has an origin.
+                    cell.setString(words.isEmpty() && self.m_recording->transcriptionType() == 0
+                                       ? localizedText("Settings-None")
+                                       : words);
+                },
+            .open =
+                [](Details &self, const QRect &) {
+                    make<TranscriptionEditCoordinator>(self.sharedFrom(&self), self.m_recording)
+                        ->startCoordinator();
+                }},
+        {.section = 2,
+            .name = "RecordingIdStar",
+            .show = [](Details &self, DetailCell &cell) { cell.setToggle(self.m_recording->star() != 0); },
+            .take = [](Recording &memo, const DetailCell &cell) { memo.setStar(cell.toggle()); }},
+        {.section = 2,
+            .name = "RecordingIdDownloaded",
+            .show = [](Details &self, DetailCell &cell) { cell.setToggle(self.m_recording->downloaded()); },
+            .take = [](Recording &memo, const DetailCell &cell) { memo.setDownloaded(cell.toggle()); }},
+        {.section = 2,
+            .name = "Detail-VolumeBoost",
+            // The boost is a part of that.
+            .isThere = [] { return UserDefaults::isNormalizeVolumeFilterEnabled(); },
+            .show =
+                [](Details &self, DetailCell &cell) {
+                    if (cell.slider()->isTracking())
+                        return;
+                    cell.setSliderContinuous(true);
+                    cell.setSliderMaxValue(MostBoost);
+                    cell.setSliderValue(self.m_recording->dBIVolume());
+                },
+            .take = [](Recording &memo, const DetailCell &cell) { memo.setDBIVolume(cell.sliderValue()); }},
+        {.section = 3,
+            .look = Row::Look{dequeue<FiguresCell>,
+                [](Details &self, TableViewCell &cell) {
+                    const Recording &memo = *self.m_recording;
+                    const double rate = memo.sampleRate();
+                    static_cast<FiguresCell &>(cell).setFigures({
+                        {localizedText("RecordingIdLength"),
+                            KTNSNumberFormatter::stringFromTimeInterval(memo.duration())},
+                        {localizedText("Detail-Size"),
+                            KTNSNumberFormatter::stringFromFileSize(memo.fileSize())},
+                        {localizedText("Detail-Format"), memo.format().toUpper()},
+                        {localizedText("Quality"), rate > 0 ? textForSampleRate(rate) : u"–"_s},
+                    });
+                },
+                [](Details &, int width) { return FiguresCell().heightForWidth(width); }}},
+    };
+    return rows;
+}
+
+const Details::Row &Details::rowAt(const IndexPath &path) const {
+    return rows()[numberOfRowAt(path)];
+}
+
 void MemoDetailsViewController::chooseRows() {
-    m_sections = {{Row::Title, Row::Tags, Row::Date, Row::Reminder}, {Row::Bookmarks, Row::Transcript},
-        {Row::Star, Row::Sent}, {Row::Figures}};
-    // The boost is a part of that.
-    if (UserDefaults::isNormalizeVolumeFilterEnabled())
-        m_sections[2] << Row::VolumeBoost;
+    m_sections.clear();
+    for (int i = 0; i < rows().size(); ++i) {
+        const Row &row = rows()[i];
+        m_sections.resize(std::max<qsizetype>(m_sections.size(), row.section + 1));
+        if (!row.isThere || row.isThere())
+            m_sections[row.section].append(i);
+    }
 }
 
 void MemoDetailsViewController::viewDidLoad() {
@@ -101,7 +247,7 @@ void MemoDetailsViewController::memoDidChange() {
     for (int section = 0; section < m_sections.size(); ++section)
         for (int row = 0; row < m_sections[section].size(); ++row)
             if (auto *shown = tableView()->cellForRow(indexPathFromDataModelIndexPath({section, row})))
-                show(m_sections[section][row], shown);
+                show(rowAt({section, row}), *shown);
     fitTitle();
 }
 
@@ -123,130 +269,39 @@ int MemoDetailsViewController::numberOfRows(TableView *, int section) {
 }
 
 QVariant MemoDetailsViewController::elementForRow(TableView *, const IndexPath &path) {
-    return int(rowAt(path));
+    return numberOfRowAt(path);
 }
 
 int MemoDetailsViewController::heightForRow(TableView *table, const IndexPath &path) {
-    switch (rowAt(path)) {
-    case Row::Title: {
-        TitleCell cell;
-        cell.setText(m_recording->title());
-        cell.setAccessory(TableViewCell::Accessory::Disclosure);
-        return cell.heightForWidth(std::min(table->width() - 2 * Theme::OuterMargin, Theme::ReadableWidth));
-    }
-    case Row::Figures:
-        return FiguresCell().heightForWidth(0);
-    default:
-        return Theme::rowHeight();
-    }
+    const Row &row = rowAt(path);
+    return row.look && row.look->heightForWidth
+               ? row.look->heightForWidth(
+                     *this, std::min(table->width() - 2 * Theme::OuterMargin, Theme::ReadableWidth))
+               : Theme::rowHeight();
 }
 
 TableViewCell *MemoDetailsViewController::cellForRow(TableView *table, const IndexPath &path) {
-    const Row row = rowAt(path);
-    TableViewCell *cell = nullptr;
-    switch (row) {
-    case Row::Title:
-        cell = table->dequeue<TitleCell>(u"Title"_s);
-        break;
-    case Row::Tags:
-        cell = table->dequeue<TagsCell>(u"Tags"_s);
-        break;
-    case Row::Figures:
-        cell = table->dequeue<FiguresCell>(u"Figures"_s);
-        break;
-    default:
-        cell = table->dequeue<KTUIDetailTableViewCell>(u"Detail%1"_s.arg(int(row)));
-    }
-    show(row, cell);
+    const Row &row = rowAt(path);
+    TableViewCell *cell =
+        (row.look ? row.look->dequeue : dequeue<DetailCell>)(*table, u"Detail%1"_s.arg(numberOfRowAt(path)));
+    show(row, *cell);
     return cell;
 }
 
-void MemoDetailsViewController::show(Row row, TableViewCell *cell) {
-    switch (row) {
-    case Row::Title:
-        cell->setText(m_recording->title());
-        cell->setAccessory(TableViewCell::Accessory::Disclosure);
-        break;
-    case Row::Tags:
-        cell->setTextColor(Theme::Color::SecondaryLabel);
-        cell->setText(localizedText("Tags"));
-        cell->setAccessory(TableViewCell::Accessory::Disclosure);
-        static_cast<TagsCell *>(cell)->setTags(
-            TagList::tagsFromString(m_recording->tags()).value_or(QStringList()));
-        break;
-    case Row::Figures: {
-        const double rate = m_recording->sampleRate();
-        const double length = m_recording->duration();
-        static_cast<FiguresCell *>(cell)->setFigures({
-            {localizedText("RecordingIdLength"), KTNSNumberFormatter::stringFromTimeInterval(length)},
-            {localizedText("Detail-Size"), KTNSNumberFormatter::stringFromFileSize(m_recording->fileSize())},
-            {localizedText("Detail-Format"), m_recording->format().toUpper()},
-            {localizedText("Quality"), rate > 0 ? textForSampleRate(rate) : u"–"_s},
-        });
-        break;
-    }
-    default:
-        showDetail(row, *static_cast<KTUIDetailTableViewCell *>(cell));
-    }
-}
-
-void MemoDetailsViewController::showDetail(Row row, KTUIDetailTableViewCell &cell) {
-    cell.setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
-    cell.setInfo(int(row));
-    cell.setNameSize(detailNameWidth());
-    cell.setAllowsEditionInNonEditingState(true);
-    switch (row) {
-    case Row::Date:
-        cell.setName(localizedText("RecordingIdDate"));
+void MemoDetailsViewController::show(const Row &row, TableViewCell &cell) {
+    if (row.opens())
         cell.setAccessory(TableViewCell::Accessory::Disclosure);
-        if (!cell.isInlineEditing())
-            cell.setDate(m_recording->date());
-        break;
-    case Row::Reminder:
-        cell.setName(localizedText("RecordingIdReminder"));
-        cell.setString(reminderText(true));
-        cell.rightTF()->setShorterText(reminderText(false));
-        cell.setValueEnabled(false);
-        cell.setAccessory(TableViewCell::Accessory::Disclosure);
-        break;
-    case Row::Bookmarks:
-        cell.setName(localizedText("Bookmarks"));
-        cell.setString(m_recording->bookmarks()->isEmpty()
-                           ? localizedText("Settings-None")
-                           : QString::number(m_recording->bookmarks()->count()));
-        cell.setValueEnabled(false);
-        cell.setAccessory(TableViewCell::Accessory::Disclosure);
-        break;
-    case Row::Transcript: {
-        const QString words = firstWords(m_recording->transcription());
-        cell.setName(localizedText("Property-Transcription"));
-        // A transcript that is still being read has an origin.
-        cell.setString(words.isEmpty() && m_recording->transcriptionType() == 0
-                           ? localizedText("Settings-None")
-                           : words);
-        cell.setValueEnabled(false);
-        cell.setAccessory(TableViewCell::Accessory::Disclosure);
-        break;
-    }
-    case Row::Star:
-        cell.setName(localizedText("RecordingIdStar"));
-        cell.setToggle(m_recording->star() != 0);
-        break;
-    case Row::Sent:
-        cell.setName(localizedText("RecordingIdDownloaded"));
-        cell.setToggle(m_recording->downloaded());
-        break;
-    case Row::VolumeBoost:
-        cell.setName(localizedText("Detail-VolumeBoost"));
-        if (!cell.slider()->isTracking()) {
-            cell.setSliderContinuous(true);
-            cell.setSliderMaxValue(MostBoost);
-            cell.setSliderValue(m_recording->dBIVolume());
-        }
-        break;
-    default:
-        break;
-    }
+    if (row.look)
+        return row.look->show(*this, cell);
+    auto &detail = static_cast<DetailCell &>(cell);
+    detail.setDelegate(std::weak_ptr<KTUIEditableTableViewCellDelegate>(sharedFrom(this)));
+    detail.setInfo(int(&row - rows().constData()));
+    detail.setNameSize(detailNameWidth());
+    detail.setAllowsEditionInNonEditingState(true);
+    detail.setName(localizedText(row.name));
+    row.show(*this, detail);
+    if (row.open)
+        detail.setValueEnabled(false);
 }
 
 QString MemoDetailsViewController::reminderText(bool hasTime) const {
@@ -258,45 +313,23 @@ QString MemoDetailsViewController::reminderText(bool hasTime) const {
 }
 
 bool MemoDetailsViewController::shouldHighlightRow(TableView *, const IndexPath &path) {
-    switch (rowAt(path)) {
-    case Row::Title:
-    case Row::Tags:
-    case Row::Date:
-    case Row::Reminder:
-    case Row::Bookmarks:
-    case Row::Transcript:
-        return true;
-    default:
-        return false;
-    }
+    return rowAt(path).opens();
 }
 
 void MemoDetailsViewController::didSelectRow(TableView *table, const IndexPath &path) {
-    const Row row = rowAt(path);
-    if (row == Row::Date)
+    const Row &row = rowAt(path);
+    if (row.isDate)
         return KTUITableViewWithDatePickerViewController::didSelectRow(table, path);
     const IndexPath shown = indexPathFromDataModelIndexPath(path);
     table->deselectRow(shown, true);
-    switch (row) {
-    case Row::Title:
-        return presentTitleSheet(sharedFrom(this), m_recording);
-    case Row::Tags:
-        return presentTagsSheet(sharedFrom(this), m_recording);
-    case Row::Reminder:
-        return presentReminderSheet(sharedFrom(this), m_recording);
-    case Row::Bookmarks:
-        return presentBookmarks(m_coordinator, {.view = table->viewport(), .part = table->rectForRow(shown)});
-    case Row::Transcript:
-        return make<TranscriptionEditCoordinator>(sharedFrom(this), m_recording)->startCoordinator();
-    default:
-        break;
-    }
+    if (row.open)
+        row.open(*this, table->rectForRow(shown));
 }
 
 // Changes
 
 std::optional<Date> MemoDetailsViewController::dateForRow(const IndexPath &path) {
-    return rowAt(path) == Row::Date ? std::optional(m_recording->date().value_or(Date::now())) : std::nullopt;
+    return rowAt(path).isDate ? std::optional(m_recording->date().value_or(Date::now())) : std::nullopt;
 }
 
 void MemoDetailsViewController::datePickerDidChangeValue(KTUIDatePicker *picker, const IndexPath &path) {
@@ -306,20 +339,11 @@ void MemoDetailsViewController::datePickerDidChangeValue(KTUIDatePicker *picker,
 }
 
 void MemoDetailsViewController::cellDidChange(KTUIEditableTableViewCell *changed) {
-    const auto *cell = static_cast<KTUIDetailTableViewCell *>(changed);
-    switch (Row(cell->info().toInt())) {
-    case Row::Star:
-        m_recording->setStar(cell->toggle());
-        break;
-    case Row::Sent:
-        m_recording->setDownloaded(cell->toggle());
-        break;
-    case Row::VolumeBoost:
-        m_recording->setDBIVolume(cell->sliderValue());
-        break;
-    default:
+    const auto &cell = static_cast<const DetailCell &>(*changed);
+    const Row &row = rows()[cell.info().toInt()];
+    if (!row.take)
         return;
-    }
+    row.take(*m_recording, cell);
     m_saving = MainLoop::shared().after(SavingDelay, [this] { save(); });
 }
 

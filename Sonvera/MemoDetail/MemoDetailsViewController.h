@@ -42,20 +42,22 @@ protected:
     void datePickerDidChangeValue(KTUIDatePicker *picker, const IndexPath &path) override;
 
 private:
-    enum class Row { Title, Tags, Date, Reminder, Bookmarks, Transcript, Star, Sent, VolumeBoost, Figures };
+    struct Row;
+    /// All that there can be, each named by its place here.
+    static const QList<Row> &rows();
     void chooseRows();
-    Row rowAt(const IndexPath &path) const { return m_sections[path.section][path.row]; }
+    int numberOfRowAt(const IndexPath &path) const { return m_sections[path.section][path.row]; }
+    const Row &rowAt(const IndexPath &path) const;
 
     void settingsDidChange();
     void memoDidChange();
-    void show(Row row, TableViewCell *cell);
-    void showDetail(Row row, KTUIDetailTableViewCell &cell);
+    void show(const Row &row, TableViewCell &cell);
     QString reminderText(bool hasTime) const;
     void save();
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
-    QList<QList<Row>> m_sections;
+    QList<QList<int>> m_sections;
     std::vector<Observation> m_observations;
     Observation m_settings;
     bool m_isUpdatePending = false, m_hasAppeared = false;
