@@ -261,7 +261,7 @@ bool KTNSFileManagerBox::doSetAttributes(
     const QVariant name = attributes.value(KTNSFileDisplayName);
     if (!isText(name))
         return fail(error, Error(KTNSFileManagerBoxErrorDomain, KTNSFileManagerBoxUnsupported,
-                               localizedText(u"Unsupported"_s)));
+                               localizedText("Unsupported")));
     const QVariantMap item = itemForURL(ofItemAtURL, error, progress);
     return !item.isEmpty() &&
            run(ofItemAtURL, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
