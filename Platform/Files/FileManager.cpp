@@ -460,10 +460,15 @@ bool FileManager::setAttributes(const QVariantMap &attributes, const QString &pa
 bool FileManager::createFolder(
     const QString &path, bool withParents, const QVariantMap &attributes, Error *error) {
     const QByteArray folder = systemPath(path);
-    if (FileWrites::current()->makeFolder(folder.constData(), 0777) != 0) {
+    const auto isFolder = [&] {
         struct stat status;
-        if (errno == EEXIST && withParents && ::stat(folder.constData(), &status) == 0 &&
-            S_ISDIR(status.st_mode))
+        return ::stat(folder.constData(), &status) == 0 && S_ISDIR(status.st_mode);
+    };
+    // To try would hold up all who change something in the folder around it.
+    if (withParents && isFolder())
+        return true;
+    if (FileWrites::current()->makeFolder(folder.constData(), 0777) != 0) {
+        if (errno == EEXIST && withParents && isFolder())
             return true;
         const QByteArray parent = parentOf(folder);
         if (errno != ENOENT || !withParents || folder.isEmpty() || parent == folder)
