@@ -8,6 +8,7 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileTree.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
@@ -91,18 +92,28 @@ bool isBeingWritten(const Url &url) {
 }
 
 /// A folder of its own keeps the file's name, which becomes the memo's title.
-QString ownFolder(const QString &identifier) {
-    return inbox() + u'/' + identifier;
-}
-
-QString makeFolderInInbox(
-    Error *error, const QString &identifier = QUuid::createUuid().toString(QUuid::WithoutBraces)) {
-    const QString folder = ownFolder(identifier);
+QString makeFolderInInbox(Error *error) {
+    const QString folder = inbox() + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
     return FileManager::defaultManager().createFolder(folder, true, {}, error) ? folder : QString();
 }
 
-bool isOwnFolder(const Url &copy) {
-    return !QUuid(copy.deletingLastPathComponent().lastPathComponent()).isNull();
+constexpr qsizetype identifierLength = 36;
+
+/// Of a file that is named after its import, as a folder for each would cost more than all the rest; or null.
+QString identifierIn(const QString &name) {
+    const QString identifier = name.left(identifierLength);
+    return name.mid(identifierLength, 1) == u" " && !QUuid(identifier).isNull() ? identifier : QString();
+}
+
+/// The one that the memo is to get.
+QString nameOfCopy(const Url &copy) {
+    const QString name = copy.lastPathComponent();
+    return identifierIn(name).isNull() ? name : name.sliced(identifierLength + 1);
+}
+
+bool isOwnCopy(const Url &url) {
+    return !identifierIn(url.lastPathComponent()).isNull() ||
+           !QUuid(url.deletingLastPathComponent().lastPathComponent()).isNull();
 }
 
 /// Where names aren't UTF-8, most are Latin-1.
@@ -130,16 +141,21 @@ public:
         : list(list)
         , m_progress(progress) {}
 
-    /// One file after the other, which most disks do faster than several at once.
+    /// One large file after the other, which most disks do faster than several at once.
     bool copy(const Url &url, const Url &copy, KTNSProgress &ownProgress, Error *error) {
-        const std::lock_guard lock(m_mutex);
+        constexpr quint64 largeBytes = 1 << 20;
+        const quint64 size = KT_sizeOfItemAtURL(url);
+        std::unique_lock lock(m_mutex, std::defer_lock);
+        if (size >= largeBytes)
+            lock.lock();
         const auto copying = [&](qint64 copied) {
             m_progress->setCurrentProgress(float(m_copiedBytes + quint64(copied)));
             ownProgress.setCurrentProgress(float(copied));
             return !m_progress->isCanceled();
         };
-        const bool isDone = FileManager::defaultManager().copyItem(url.path(), copy.path(), error, copying);
-        m_copiedBytes += KT_sizeOfItemAtURL(url);
+        // Straight to its place: until its note goes, nobody takes it for a whole one.
+        const bool isDone = copyTree(systemPath(url.path()), systemPath(copy.path()), false, copying, error);
+        m_copiedBytes += size;
         return isDone;
     }
 
@@ -148,7 +164,7 @@ public:
 private:
     const KTNSProgress::Pointer m_progress;
     std::mutex m_mutex;
-    quint64 m_copiedBytes = 0;
+    std::atomic<quint64> m_copiedBytes = 0;
 };
 
 struct GivenFile {
@@ -194,11 +210,13 @@ Recording::Pointer importFile(
         Paths::leadsInside(url.path(), KTNSFileManagerTrash::defaultManager()->baseURL().path());
     if (result.isInTrash || (*isDamaged && !repair))
         return nullptr;
-    const QString folder = makeFolderInInbox(error, source.identifier);
-    if (folder.isNull())
+    const QString folder = inbox(), name = readableNameOf(given);
+    if (!FileManager::defaultManager().createFolder(folder, true, {}, error))
         return nullptr;
-    const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(folder); });
-    const Url copy = Url::fromFilePath(folder, true).appendingPathComponent(readableNameOf(given));
+    const Url copy = Url::fromFilePath(folder, true)
+                         .appendingPathComponent(fittingFileName(source.identifier + u' ' + name));
+    // Mostly, it has become the memo's.
+    const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(copy.path()); });
     if (!import.copy(url, copy, *source.arriving->progress, error))
         return nullptr;
     // From now on, the inbox has it for the next start.
@@ -213,7 +231,7 @@ Recording::Pointer importFile(
         if (!isRepaired)
             return nullptr;
     }
-    return takeCopy(import.list, copy, error);
+    return takeCopy(import.list, copy, error, name);
 }
 
 /// The formats of the data that are sound, with the extensions of their files.
@@ -437,21 +455,25 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
     queue()->sync([&] {
         const std::unique_lock use(inboxUse());
         // Copies of files that are imported anew.
+        QSet<QString> imported;
         for (const auto &[identifier, file] : left)
             if (KT_fileExistsAtURL(file))
-                FileManager::defaultManager().removeItem(ownFolder(identifier));
+                imported << identifier;
+        for (const QString &name : QDir(inbox()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+            if (imported.contains(identifierIn(name)) || imported.contains(name))
+                FileManager::defaultManager().removeItem(inbox() + u'/' + name);
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);
             if (!isRecognized(url))
                 continue;
             Error error;
-            if (makeReadable(url, &error) && list->addRecordingFromURL(url))
+            if (makeReadable(url, &error) && list->addRecordingFromURL(url, nameOfCopy(url)))
                 continue;
             MemoWork::memosLogger()->error(
                 "Could not take in %@ (%@)", url.toString(), error.localizedDescription());
             // An import that was cut off had yet to find out; the user still has the original.
-            if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) && isOwnFolder(url))
+            if (error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) && isOwnCopy(url))
                 FileManager::defaultManager().removeItem(url.path());
         }
         // Folders that still hold something refuse to go.

@@ -198,26 +198,29 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     QDir().mkpath(inbox + u"/one"_s);
     ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_s).path(), inbox + u"/one/Left.m4a"_s));
     ASSERT_TRUE(QFile::copy(file(u"notes.txt"_s, "text").path(), inbox + u"/notes.txt"_s));
-    // An import was cut off before it had looked at its copy.
-    const QString copy = inbox + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces);
-    QDir().mkpath(copy);
-    ASSERT_TRUE(QFile::copy(file(u"text.m4a"_s, "no sound").path(), copy + u"/text.m4a"_s));
+    const auto copy = [&](const Url &file, const QString &identifier) {
+        return QFile::copy(file.path(), inbox + u'/' + identifier + u' ' + file.lastPathComponent());
+    };
+    const auto newIdentifier = [] { return QUuid::createUuid().toString(QUuid::WithoutBraces); };
+    // Imports were cut off after they had made their copies, and before they had looked at them.
+    ASSERT_TRUE(copy(file(u"Run.m4a"_s), newIdentifier()));
+    ASSERT_TRUE(copy(file(u"text.m4a"_s, "no sound"), newIdentifier()));
     // Another one while it was copying.
-    const QString identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const QString identifier = newIdentifier();
     const Url walk = file(u"Walk.m4a"_s);
     const WorkNotes notes(u"File Imports"_s);
     ASSERT_TRUE(notes.write(identifier, {{u"File"_s, walk.toString()}}, WorkNotes::Outlives::Program));
-    QDir().mkpath(inbox + u'/' + identifier);
-    FileManager::defaultManager().writeFile("half", inbox + u'/' + identifier + u"/Walk.m4a"_s);
+    ASSERT_TRUE(copy(walk, identifier));
     std::thread([&] { MemoImport::importInbox(list); }).join();
     const auto rest = [&] { return QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); };
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return list->count() == 2 && rest().size() == 1; }, 60));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return list->count() == 3 && rest().size() == 1; }, 60));
     EXPECT_TRUE(notes.keys().isEmpty());
     QStringList titles;
     for (const auto &memo : list->arrayCopy())
         titles << memo->title();
-    EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Walk"_s));
     finishMemoWork();
+    EXPECT_EQ(list->count(), 3);
+    EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Run"_s, u"Walk"_s));
     EXPECT_THAT(rest(), ElementsAre(u"notes.txt"_s));
 }
 
