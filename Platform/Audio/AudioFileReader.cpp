@@ -68,6 +68,16 @@ public:
         std::erase_if(m_tables, [](const auto &entry) { return entry.second.expired(); });
         m_tables[state] = table;
     }
+    /// What was found in the file that this one is a copy of, dates and all. Null when that one has changed.
+    std::shared_ptr<const PacketTable> findForCopy(
+        const FileState &copy, const std::shared_ptr<const void> &contents) {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &[state, known] : m_tables)
+            if (state.size == copy.size && state.modified == copy.modified)
+                if (const auto table = known.lock(); table == contents)
+                    return table;
+        return nullptr;
+    }
     /// Held while a file's packets are looked for, which takes long in a long one.
     std::shared_ptr<std::mutex> turnFor(const FileState &state) {
         const std::lock_guard lock(m_mutex);
@@ -100,6 +110,18 @@ std::shared_ptr<const PacketTable> tableOf(DiskFile &file, Error *error) {
     if (isSettled && state == stateOf(file))
         KnownTables::shared().add(*state, table);
     return table;
+}
+
+std::shared_ptr<const void> keep(
+    DiskFile &&file, const FileState &state, const std::shared_ptr<const PacketTable> &table) {
+    struct Kept {
+        /// While it is open, no other file gets its number.
+        DiskFile file;
+        std::shared_ptr<const PacketTable> table;
+    };
+    const auto kept = std::make_shared<Kept>(Kept{std::move(file), table});
+    KnownTables::shared().add(ofOwnFile(state), {kept, table.get()});
+    return kept;
 }
 
 class PacketReader final : public AudioFileReader {
@@ -209,15 +231,16 @@ std::unique_ptr<AudioFileReader> AudioFileReader::open(const QString &path, Erro
 }
 
 std::shared_ptr<const void> AudioFileReader::keepOwnFile(const QString &path) {
-    struct Kept {
-        /// While it is open, no other file gets its number.
-        DiskFile file;
-        PacketTable table;
-    };
-    const auto kept = std::make_shared<Kept>();
-    const auto state = kept->file.open(path, DiskFile::Mode::Reading) ? stateOf(kept->file) : std::nullopt;
-    if (!state || !kept->table.open(kept->file))
-        return nullptr;
-    KnownTables::shared().add(ofOwnFile(*state), {kept, &kept->table});
-    return kept;
+    DiskFile file;
+    const auto state = file.open(path, DiskFile::Mode::Reading) ? stateOf(file) : std::nullopt;
+    const auto table = std::make_shared<PacketTable>();
+    return state && table->open(file) ? keep(std::move(file), *state, table) : nullptr;
+}
+
+std::shared_ptr<const void> AudioFileReader::keepOwnCopy(
+    const QString &path, const AudioFileReader &original) {
+    DiskFile file;
+    const auto state = file.open(path, DiskFile::Mode::Reading) ? stateOf(file) : std::nullopt;
+    const auto table = state ? KnownTables::shared().findForCopy(*state, original.contents()) : nullptr;
+    return table ? keep(std::move(file), *state, table) : nullptr;
 }

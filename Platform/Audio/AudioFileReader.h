@@ -35,6 +35,9 @@ public:
     /// Reads a file that no other program knows. While the answer is kept, opening it is quick, under
     /// whatever name and however new it is. Null as above.
     static std::shared_ptr<const void> keepOwnFile(const QString &path);
+    /// The same for a copy of the file that `original` reads, which isn't read again. Null, too, where that
+    /// file may have changed since it was opened.
+    static std::shared_ptr<const void> keepOwnCopy(const QString &path, const AudioFileReader &original);
 
     virtual const AudioFileFormat &fileFormat() const = 0;
     AudioFormat format() const override { return fileFormat().format; }

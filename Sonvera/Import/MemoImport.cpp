@@ -199,9 +199,10 @@ Recording::Pointer importFile(
             error, Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_s)));
         return nullptr;
     }
-    const auto file = RecordingFile::recordingFileWithURL(url);
-    *isDamaged = !isReadable(*file);
-    if (!isRecognized(given) || KT_sizeOfItemAtURL(url) == 0 || (*isDamaged && !file->needsRepair())) {
+    const auto sound = AudioFileReader::open(url.path());
+    *isDamaged = !sound;
+    if (!isRecognized(given) || KT_sizeOfItemAtURL(url) == 0 ||
+        (*isDamaged && !RecordingFile::recordingFileWithURL(url)->needsRepair())) {
         *isDamaged = false;
         fail(error, unreadable());
         return nullptr;
@@ -231,6 +232,8 @@ Recording::Pointer importFile(
         if (!isRepaired)
             return nullptr;
     }
+    // The memo looks at it next.
+    const auto known = sound ? AudioFileReader::keepOwnCopy(copy.path(), *sound) : nullptr;
     return takeCopy(import.list, copy, error, name);
 }
 

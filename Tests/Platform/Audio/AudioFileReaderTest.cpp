@@ -1,6 +1,7 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "MPEG4/Document.h"
 #include "MPEG4/Track.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Files/FileWrites.h"
 #include "Platform/Formats/BigEndian.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -260,6 +261,25 @@ TEST(AudioFileReaderTest, LooksForThePacketsOnceForAllWhoOpenAFileAtOnce) {
     const auto own = contents();
     thread.join();
     EXPECT_EQ(own, other);
+}
+
+TEST(AudioFileReaderTest, KnowsACopyOfWhatItReadsUntilOneOfThemIsWritten) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("a.m4a"), copied = folder.filePath("b.m4a");
+    saveSound(path, tone({44100, 1}, 1, 440));
+    ASSERT_TRUE(FileManager::defaultManager().copyItem(path, copied));
+    std::unique_ptr<AudioFileReader> original;
+    std::shared_ptr<const void> kept;
+    // A file that was written a moment ago may have changed since.
+    for (const QDeadlineTimer end(10000); !kept && !end.hasExpired();) {
+        original = AudioFileReader::open(path);
+        kept = AudioFileReader::keepOwnCopy(copied, *original);
+    }
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(AudioFileReader::open(copied)->contents(), AudioFileReader::open(copied)->contents());
+    ASSERT_TRUE(QFile::resize(copied, 10));
+    EXPECT_FALSE(AudioFileReader::open(copied));
+    EXPECT_FALSE(AudioFileReader::keepOwnCopy(copied, *original));
 }
 
 TEST(AudioFileReaderTest, KnowsAnOwnFileUnderAnotherNameUntilItIsWritten) {
