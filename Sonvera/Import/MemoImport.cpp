@@ -26,6 +26,7 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
+#include "SonveraShared/Model/RowSync.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 
 #include <QDir>
@@ -315,10 +316,16 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
             if (!result.isInTrash && (!result.isDamaged || repair))
                 hasArrived(index);
         };
-        const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemoImport::MemosAtATime);
-        for (qsizetype index = 0; index < files.size(); ++index)
-            importing->async([&, index] { importFileAt(index, nullptr); });
-        importing->drain();
+        {
+            RowSync rows;
+            const auto importing = DispatchQueue::concurrent(u"Imported files"_s, MemoImport::MemosAtATime);
+            for (qsizetype index = 0; index < files.size(); ++index)
+                importing->async([&, index] {
+                    const RowSync::Use use(rows);
+                    importFileAt(index, nullptr);
+                });
+            importing->drain();
+        }
         // What was a memo before comes back as it was, and leaves the trash.
         QList<qsizetype> trashed;
         for (qsizetype index = 0; index < files.size(); ++index)

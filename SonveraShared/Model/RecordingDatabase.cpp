@@ -1,12 +1,12 @@
 #include "SonveraShared/Model/RecordingDatabase.h"
 
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
-#include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "SonveraShared/Model/MemoValues.h"
+#include "SonveraShared/Model/RowSync.h"
 #include "SonveraShared/Model/TextSearch.h"
 
 #include <QFile>
@@ -450,16 +450,18 @@ quint64 RecordingDatabase::change(
 bool RecordingDatabase::sync(quint64 change, Error *error) {
     if (change == 0)
         return false;
+    const QString log = m_path + u"-wal"_s;
+    if (RowSync *later = m_isLogged ? RowSync::current() : nullptr) {
+        later->add(log);
+        return true;
+    }
     const std::lock_guard lock(m_syncMutex);
     if (!m_isLogged || m_syncedChanges >= change)
         return true;
     // Whatever was changed until now is on the disk, too, so that others needn't wait for it again.
     const quint64 changes = m_changes;
-    DiskFile log;
-    Error problem;
-    if (log.open(m_path + u"-wal"_s, DiskFile::Mode::Reading, &problem) ? !log.sync(&problem)
-                                                                        : !problem.isNoSuchFile())
-        return fail(error, problem);
+    if (!RowSync::syncLog(log, error))
+        return false;
     m_syncedChanges = changes;
     return true;
 }

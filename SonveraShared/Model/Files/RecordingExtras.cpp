@@ -6,6 +6,7 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Model/RowSync.h"
 
 namespace {
 // Newer than what the file has.
@@ -119,6 +120,8 @@ void Recording::takeExtrasOfLostFile(const QString &formerName) {
     const MemoFile file(currentURL());
     Error error;
     const QVariantMap extras = MemoExtras::extrasOfLostFile(file, formerName, &error);
+    if (!extras.isEmpty())
+        RowSync::leave();
     // Later, they would be older than what the memo has, but until its row is saved, nobody else has them.
     if (!extras.isEmpty() && takeExtras(extras) && !error && commitRow())
         MemoExtras::forgetLostFile(file, formerName);
