@@ -2,8 +2,11 @@
 // of as many memos takes that was opened anew.
 
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/FreedMemory.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -17,7 +20,13 @@
 namespace {
 const QString database = u"/recordingsdb.sql"_s;
 
-/// Copies of five seconds of noise.
+void settle() {
+    MainLoop::shared().runUntil([] { return false; }, 1);
+    MemoWork::fileOperationQueue()->drain();
+    MainLoop::shared().runUntil([] { return false; }, 1);
+}
+
+/// Copies of five seconds of noise, which nobody has just written, as most that people import.
 QList<Url> makeFiles(const QTemporaryDir &folder, int count) {
     const QString first = folder.filePath(u"Memo 0.m4a"_s);
     const AudioFormat format{44100, 1};
@@ -35,13 +44,12 @@ QList<Url> makeFiles(const QTemporaryDir &folder, int count) {
         QFile::copy(first, path);
         files.append(Url::fromFilePath(path, false));
     }
+    const QVariant anHourAgo = QVariant::fromValue(Date::now().addingSeconds(-3600));
+    for (const Url &file : std::as_const(files))
+        FileManager::defaultManager().setAttributes(
+            {{FileAttribute::modificationDate, anHourAgo}}, file.path());
+    settle();
     return files;
-}
-
-void settle() {
-    MainLoop::shared().runUntil([] { return false; }, 1);
-    MemoWork::fileOperationQueue()->drain();
-    MainLoop::shared().runUntil([] { return false; }, 1);
 }
 
 void measure(int count, const QString &program) {
@@ -80,11 +88,14 @@ void measureLoaded(const QString &home) {
 } // namespace
 
 int main(int argc, char **argv) {
+    giveFreedMemoryBack();
     qputenv("QT_QPA_PLATFORM", "offscreen");
     if (argc > 1 && !QString::fromUtf8(argv[1]).toInt()) {
         measureLoaded(QString::fromUtf8(argv[1]));
         return 0;
     }
+    // As in the program, which hears what happens in the memos' folder.
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     for (const int count : {argc > 1 ? QString::fromUtf8(argv[1]).toInt() : 1'000})
         measure(count, QString::fromUtf8(argv[0]));
 }
