@@ -178,8 +178,9 @@ bool PacketTable::open(DiskFile &file, Error *error) {
 }
 
 bool PacketTable::openWave(const DiskFile &file) {
+    // Else it would be opened once more only to learn that.
     RiffFile riff;
-    if (!riff.open(file.path(), RiffFile::Access::Read))
+    if (file.readAt(0, 4) != "RIFF" || !riff.open(file.path(), RiffFile::Access::Read))
         return false;
     const RiffFormat &wave = riff.format();
     const bool isFloat = wave.tag == 3;
