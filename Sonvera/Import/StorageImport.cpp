@@ -12,6 +12,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/Import/PendingImports.h"
+#include "SonveraShared/Model/RowSync.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -173,6 +174,7 @@ private:
     }
 
     void take(qsizetype index) {
+        const RowSync::Use use(m_rows);
         const Entry &entry = m_entries[index];
         const QString path = PendingImports::placeForFile(entry);
         PendingImports::didFetch(entry);
@@ -201,6 +203,7 @@ private:
         DispatchQueue::concurrent(u"Storage import"_s, filesAtATime(m_entries));
     const std::shared_ptr<DispatchQueue> m_taking =
         DispatchQueue::concurrent(u"Imported memos"_s, MemoImport::MemosAtATime);
+    RowSync m_rows;
     std::mutex m_mutex;
     // Guarded by the mutex.
     /// For each entry; null until it has become one.
