@@ -201,9 +201,11 @@ private:
         /// When it's closed, by what it holds.
         bool isPlacedLater = false;
     };
-    /// What a long take goes on in, opened in the background.
+    /// What a take goes on in. A long one has it opened in the background.
     struct NextFile {
         MemoFileAccess access;
+        /// Until the take has a note of its own.
+        std::shared_ptr<const void> expectation;
         FreeNames names;
         std::unique_ptr<RecorderFile> file;
         Error error;
@@ -281,7 +283,7 @@ private:
     void splitIfNeeded();
     /// The next one after the loaded memo, not in the list yet. The completion comes while that is loaded.
     void makeNextRecording(
-        std::function<void(const Recording::Pointer &recording, MemoFileAccess file, const QString &title)>
+        std::function<void(const Recording::Pointer &recording, NextFile next, const QString &title)>
             completion);
     void numberFirstPart(const QString &title);
     void goOnInNewRecording(const Recording::Pointer &recording, NextFile next, const QString &title);

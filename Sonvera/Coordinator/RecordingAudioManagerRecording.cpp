@@ -418,9 +418,8 @@ void RecordingAudioManager::splitIfNeeded() {
         return;
     isSplitting = true;
     audioLogger()->info("Audio Manager: Splitting recording");
-    makeNextRecording([this](
-                          const Recording::Pointer &recording, MemoFileAccess access, const QString &title) {
-        const auto next = std::make_shared<NextFile>(NextFile{std::move(access), {}, {}, {}});
+    makeNextRecording([this](const Recording::Pointer &recording, NextFile given, const QString &title) {
+        const auto next = std::make_shared<NextFile>(std::move(given));
         DispatchQueue::global()->async(
             [weak = std::weak_ptr(sharedFrom(this)), former = m_recording, recording, title, next] {
                 const Url url = next->access.url();
@@ -442,7 +441,7 @@ void RecordingAudioManager::splitIfNeeded() {
 }
 
 void RecordingAudioManager::makeNextRecording(
-    std::function<void(const Recording::Pointer &, MemoFileAccess, const QString &)> completion) {
+    std::function<void(const Recording::Pointer &, NextFile, const QString &)> completion) {
     const qint64 number = m_recording->recordingNumber();
     const QString title = withoutNumber(titleFromFormat(m_recording->title()), number);
     DispatchQueue::global()->async(
@@ -460,16 +459,15 @@ void RecordingAudioManager::makeNextRecording(
             recording->setFileName(
                 MemoFolders::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), name), false);
             NewMemos::add(*recording);
-            Error error;
-            // Until it has a note of its own.
-            const auto expectation = TakeNotes::expectFirst(recording);
-            const auto file = std::make_shared<MemoFileAccess>(recording->coordinateWritingURLError(&error));
-            if (error)
-                audioLogger()->errorWithError(error);
-            MainLoop::shared().post([weak, former, recording, file, title, completion, expectation] {
+            const auto next = std::make_shared<NextFile>();
+            next->expectation = TakeNotes::expectFirst(recording);
+            next->access = recording->coordinateWritingURLError(&next->error);
+            if (next->error)
+                audioLogger()->errorWithError(next->error);
+            MainLoop::shared().post([weak, former, recording, next, title, completion] {
                 const auto self = weak.lock();
                 if (self && self->m_recording == former)
-                    completion(recording, std::move(*file), title);
+                    completion(recording, std::move(*next), title);
                 else
                     recording->deleteFromDatabase();
             });
@@ -480,19 +478,18 @@ void RecordingAudioManager::startInNewRecording() {
     if (!m_recordingList || !m_recording || m_mode != RecordingMode || isRunning())
         return;
     setStarting(true);
-    makeNextRecording(
-        [this](const Recording::Pointer &recording, const MemoFileAccess &, const QString &title) {
-            // Its user may have changed his mind.
-            if (!isStarting())
-                return recording->deleteFromDatabase();
-            setStarting(false);
-            numberFirstPart(title);
-            m_recordingList->addRecording(recording);
-            if (const auto delegate = m_delegate.lock())
-                delegate->recordingAudioManagerWillSplitRecording(this, recording);
-            setRecording(recording, RecordingMode);
-            start();
-        });
+    makeNextRecording([this](const Recording::Pointer &recording, const NextFile &, const QString &title) {
+        // Its user may have changed his mind.
+        if (!isStarting())
+            return recording->deleteFromDatabase();
+        setStarting(false);
+        numberFirstPart(title);
+        m_recordingList->addRecording(recording);
+        if (const auto delegate = m_delegate.lock())
+            delegate->recordingAudioManagerWillSplitRecording(this, recording);
+        setRecording(recording, RecordingMode);
+        start();
+    });
 }
 
 void RecordingAudioManager::numberFirstPart(const QString &title) {
