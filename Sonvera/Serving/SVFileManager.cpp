@@ -1,5 +1,6 @@
 #include "Sonvera/Serving/SVFileManager.h"
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -15,6 +16,10 @@
 namespace {
 /// As long as a client may hold a lock without saying so again.
 constexpr double placeholderSeconds = 600;
+
+/// By the memo's identifier.
+const WorkNotes notesOfNames(u"Given Names"_s);
+const QString nameKey = u"Name"_s, fileKey = u"File"_s;
 
 FileManager &files() {
     return FileManager::defaultManager();
@@ -75,29 +80,50 @@ Recording::Pointer SVFileManager::recordingNamed(const QString &name) const {
             return recording;
     }
     const std::lock_guard lock(monitor());
-    return m_givenNames.value(name.normalized(QString::NormalizationForm_C)).owner();
+    const auto recording = namesByClients().value(name.normalized(QString::NormalizationForm_C)).owner();
+    return recording && isServed(*recording) ? recording : nullptr;
 }
 
 Recording::Pointer SVFileManager::GivenName::owner() const {
     const auto owner = recording.lock();
-    return owner && isServed(*owner) && owner->fileName() == fileName ? owner : nullptr;
+    return owner && !owner->isDeleted() && owner->fileName() == fileName ? owner : nullptr;
+}
+
+QHash<QString, SVFileManager::GivenName> &SVFileManager::namesByClients() const {
+    if (m_areGivenNamesRead || !m_list->knowsItsRecordings())
+        return m_givenNames;
+    m_areGivenNamesRead = true;
+    for (const QString &uid : notesOfNames.keys()) {
+        const QVariantMap note = notesOfNames.read(uid).value_or(QVariantMap());
+        const GivenName given{m_list->recordingForUid(uid), note[fileKey].toString()};
+        if (given.owner())
+            m_givenNames.insert(note[nameKey].toString(), given);
+        else
+            notesOfNames.remove(uid);
+    }
+    return m_givenNames;
 }
 
 void SVFileManager::noteGivenName(const QString &name, const Recording::Pointer &recording) {
-    const QString key = name.normalized(QString::NormalizationForm_C);
+    const QString key = name.normalized(QString::NormalizationForm_C), fileName = recording->fileName();
     const std::lock_guard lock(monitor());
-    m_givenNames.removeIf([&](std::pair<const QString &, GivenName &> one) {
+    auto &names = namesByClients();
+    names.removeIf([&](std::pair<const QString &, GivenName &> one) {
         const auto owner = one.second.owner();
         return one.first == key || !owner || owner == recording;
     });
-    if (recording->fileName().normalized(QString::NormalizationForm_C) != key)
-        m_givenNames.insert(key, {recording, recording->fileName()});
+    if (fileName.normalized(QString::NormalizationForm_C) == key) {
+        notesOfNames.remove(recording->uid());
+        return;
+    }
+    names.insert(key, {recording, fileName});
+    notesOfNames.write(recording->uid(), {{nameKey, key}, {fileKey, fileName}}, WorkNotes::Outlives::Program);
 }
 
 QHash<const Recording *, QString> SVFileManager::givenNames() const {
     QHash<const Recording *, QString> names;
     const std::lock_guard lock(monitor());
-    for (const auto &[name, given] : m_givenNames.asKeyValueRange())
+    for (const auto &[name, given] : namesByClients().asKeyValueRange())
         names.insert(given.owner().get(), name);
     return names;
 }

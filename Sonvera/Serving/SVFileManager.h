@@ -51,14 +51,17 @@ private:
     Result erase(const Recording::Pointer &recording);
     /// Lets another memo have the name.
     Result makeWay(const Recording::Pointer &present, ExistingItem existing);
-    /// A name that a client gave a memo whose file can't have it. It holds until the file gets a new name.
+    /// A name that a client gave a memo whose file can't have it. It holds until the file gets a new name,
+    /// also at later starts: who mirrors a folder here would send the memo again and delete this one.
     struct GivenName {
-        /// Null when the name leads nowhere any more.
+        /// Null when the name leads nowhere any more. It may be one that isn't served just now.
         Recording::Pointer owner() const;
 
         std::weak_ptr<Recording> recording;
         QString fileName;
     };
+    /// By name. Needs the monitor.
+    QHash<QString, GivenName> &namesByClients() const;
     void noteGivenName(const QString &name, const Recording::Pointer &recording);
     QHash<const Recording *, QString> givenNames() const;
     QStringList placeholders() const;
@@ -67,7 +70,8 @@ private:
 
     RecordingList::Pointer m_list;
     // Guarded by the monitor.
-    QHash<QString, GivenName> m_givenNames;
+    mutable QHash<QString, GivenName> m_givenNames;
+    mutable bool m_areGivenNamesRead = false;
     /// Memos whose files came without dates of their own.
     std::set<std::weak_ptr<Recording>, std::owner_less<>> m_undated;
     /// Names, with the moments at which they were taken.

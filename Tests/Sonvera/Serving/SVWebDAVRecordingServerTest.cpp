@@ -29,8 +29,7 @@ protected:
         QDir(Containers::documents()).removeRecursively();
         Containers::reset();
         QDir().mkpath(Containers::documents());
-        server = make<SVWebDAVRecordingServer>(0, list);
-        server->authenticationManager()->setUsesDigestAuthentication(false);
+        start(list);
         ASSERT_EQ(ask("PUT /Walk.m4a", sound("m4a")), 201);
     }
     void TearDown() override {
@@ -38,6 +37,10 @@ protected:
         finishMemoWork();
     }
 
+    void start(const RecordingList::Pointer &memos) {
+        server = make<SVWebDAVRecordingServer>(0, memos);
+        server->authenticationManager()->setUsesDigestAuthentication(false);
+    }
     QByteArray sound(const QString &extension, double frequency = 440) const {
         const QString path = folder.filePath("sound." + extension);
         saveSound(path, tone({44100, 1}, 0.2, frequency));
@@ -129,8 +132,7 @@ TEST_F(SVWebDAVRecordingServerTest, GivesNoListWhileMemosAreOutOfReach) {
     ASSERT_TRUE(QFile::remove(documents + u"/Walk.m4a"_s));
     EXPECT_TRUE(served().isEmpty());
 
-    server = make<SVWebDAVRecordingServer>(0, make<RecordingListWithDBStorage>(folder.path()));
-    server->authenticationManager()->setUsesDigestAuthentication(false);
+    start(make<RecordingListWithDBStorage>(folder.path()));
     EXPECT_EQ(list(), std::pair(503, 503));
     for (const char *line : {"GET /Walk.m4a", "DELETE /Walk.m4a", "PUT /Walk.m4a"})
         EXPECT_EQ(ask(line), 503) << line;
@@ -142,6 +144,11 @@ TEST_F(SVWebDAVRecordingServerTest, ListsMemosUnderTheNamesThatClientsGaveThem) 
     EXPECT_THAT(served(), UnorderedElementsAre(u"Walk.m4a"_s, u"Why?.m4a"_s));
     ASSERT_EQ(ask("MOVE /Walk.m4a", {}, "Destination: /Caf%C3%A9.m4a\r\n"), 201);
     EXPECT_THAT(served(), UnorderedElementsAre(u"Café.m4a"_s, u"Why?.m4a"_s));
+    finishMemoWork();
+    start(make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s)));
+    EXPECT_THAT(served(), UnorderedElementsAre(u"Café.m4a"_s, u"Why?.m4a"_s));
+    EXPECT_EQ(ask("GET /Why%3F.m4a"), 200);
+    start(list);
 
     // The name was that of another memo, as far as anybody can tell.
     const auto memo = list->recordingForFileName(u"Why_.m4a"_s);
