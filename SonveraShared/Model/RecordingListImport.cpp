@@ -253,16 +253,20 @@ void RecordingList::finishReturns(QList<MemoExtras::ReturningMemo> unfinished) {
     QList<MemoExtras::ReturningMemo> finished;
     unfinished.removeIf([&](const MemoExtras::ReturningMemo &memo) {
         const auto &[from, to] = memo.moves.last();
-        const bool isFinished = recordingForFileName(to.lastPathComponent()) ||
-                                (!KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to));
+        const bool isFinished =
+            recordingForFileName(to.lastPathComponent()) || (hasMemoFileGone(from) && hasMemoFileGone(to));
         if (isFinished)
             finished.append(memo);
         return isFinished;
     });
-    for (const MemoExtras::ReturningMemo &memo : std::as_const(unfinished))
-        for (const auto &[from, to] : memo.moves)
-            if (KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to))
-                moveFile(from, to, sharedFrom(this));
+    const auto isThere = [&](const std::pair<Url, Url> &move) {
+        const auto &[from, to] = move;
+        return KT_fileExistsAtURL(to) ||
+               (hasMemoFileGone(to) && (hasMemoFileGone(from) || moveFile(from, to, sharedFrom(this))));
+    };
+    // The next start tries again, such as when the memos' disk is back.
+    unfinished.removeIf(
+        [&](const MemoExtras::ReturningMemo &memo) { return !std::ranges::all_of(memo.moves, isThere); });
     MemoExtras::forgetReturning(finished);
     MemoExtras::returnsAreFinished(unfinished);
 }

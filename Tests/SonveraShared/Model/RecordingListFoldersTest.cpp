@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileWrites.h"
@@ -600,6 +601,42 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
     ASSERT_TRUE(QFile::remove(local(u"b.m4a"_s)));
     scan();
     EXPECT_EQ(titles(), QStringList{u"a"_s});
+}
+
+TEST_F(RecordingListFoldersTest, AMemoThatWasLeavingTheTrashWaitsForItsFolder) {
+    put(local(u"a.m4a"_s));
+    scan();
+    const Url trash = KTNSFileManagerTrash::defaultManager()->baseURL();
+    const auto leave = [&](const QString &name) {
+        const Url from = trash.appendingPathComponent(name), to = Url::fromFilePath(local(name), false);
+        put(from.path());
+        return MemoExtras::returningMemo(
+            {{from, to}}, {{MemoExtras::informationKey, QVariantMap{{Recording::lastPositionKey, 0.5}}}});
+    };
+    // The program was killed when one had been moved, and the other not yet.
+    ASSERT_TRUE(MemoExtras::keepReturning({leave(u"b.m4a"_s), leave(u"c.m4a"_s)}));
+    ASSERT_TRUE(QFile::rename(trash.appendingPathComponent(u"b.m4a"_s).path(), local(u"b.m4a"_s)));
+    const auto start = [&] {
+        list = nullptr;
+        settle();
+        list = make<RecordingListWithDBStorage>(path);
+        settle();
+        scan();
+    };
+    // What is left where a disk was mounted.
+    const QString documents = MemoFolders::documentsReferencePath(), away = documents + u".away"_s;
+    ASSERT_EQ(std::rename(qPrintable(documents), qPrintable(away)), 0);
+    ASSERT_TRUE(QDir().mkpath(documents));
+    start();
+    EXPECT_TRUE(QDir(documents).isEmpty());
+    ASSERT_TRUE(QDir(documents).removeRecursively());
+    ASSERT_EQ(std::rename(qPrintable(away), qPrintable(documents)), 0);
+    start();
+    for (const QString &name : {u"b.m4a"_s, u"c.m4a"_s}) {
+        const auto memo = list->recordingForFileName(name);
+        ASSERT_TRUE(memo);
+        EXPECT_EQ(memo->lastPosition(), 0.5);
+    }
 }
 
 TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTimeIfNothingHasComeToThem) {
