@@ -106,6 +106,12 @@ QString identifierIn(const QString &name) {
     return name.mid(identifierLength, 1) == u" " && !QUuid(identifier).isNull() ? identifier : QString();
 }
 
+/// A copy has no other name until it's whole.
+bool isPartOfCopy(const QFileInfo &item) {
+    const QString name = item.fileName();
+    return item.isFile() && name.size() == identifierLength && !QUuid(name).isNull();
+}
+
 /// The one that the memo is to get.
 QString nameOfCopy(const Url &copy) {
     const QString name = copy.lastPathComponent();
@@ -154,8 +160,12 @@ public:
             ownProgress.setCurrentProgress(float(copied));
             return !m_progress->isCanceled();
         };
-        // Straight to its place: until its note goes, nobody takes it for a whole one.
-        const bool isDone = copyTree(systemPath(url.path()), systemPath(copy.path()), false, copying, error);
+        FileManager &files = FileManager::defaultManager();
+        const QString part = inbox() + u'/' + identifierIn(copy.lastPathComponent());
+        const bool isDone = copyTree(systemPath(url.path()), systemPath(part), false, copying, error) &&
+                            files.moveItem(part, copy.path(), error);
+        if (!isDone)
+            files.removeItem(part);
         m_copiedBytes += size;
         return isDone;
     }
@@ -469,9 +479,11 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         for (const auto &[identifier, file] : left)
             if (KT_fileExistsAtURL(file))
                 imported << identifier;
-        for (const QString &name : QDir(inbox()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
-            if (imported.contains(identifierIn(name)) || imported.contains(name))
-                FileManager::defaultManager().removeItem(inbox() + u'/' + name);
+        for (const QFileInfo &item : QDir(inbox()).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+            const QString name = item.fileName();
+            if (isPartOfCopy(item) || imported.contains(identifierIn(name)) || imported.contains(name))
+                FileManager::defaultManager().removeItem(item.filePath());
+        }
         QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);

@@ -26,6 +26,8 @@
 
 #include <gmock/gmock.h>
 
+#include <unistd.h>
+
 namespace {
 using testing::ElementsAre;
 
@@ -64,6 +66,29 @@ const RecordingListWithDBStorage::Pointer list =
 QStringList alerts;
 const QString inbox = Containers::documents() + u"/Inbox"_s;
 }; // namespace
+
+/// Copies in small steps, and keeps what the inbox has after the first.
+class InterruptedCopy : public FileWrites {
+public:
+    InterruptedCopy(const QString &inbox, const QString &kept)
+        : m_inbox(inbox)
+        , m_kept(kept) {
+        replace(this);
+    }
+    ~InterruptedCopy() override { withdraw(); }
+
+    ssize_t copy(int from, int to, size_t) override {
+        char step[10'000];
+        const ssize_t size = ::read(from, step, sizeof step);
+        if (size > 0 && writeAll(to, step, size_t(size)) && QDir(m_kept).isEmpty())
+            for (const QString &name : QDir(m_inbox).entryList(QDir::Files))
+                QFile::copy(m_inbox + u'/' + name, m_kept + u'/' + name);
+        return size;
+    }
+
+private:
+    const QString m_inbox, m_kept;
+};
 } // namespace
 
 TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
@@ -222,6 +247,31 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     EXPECT_EQ(list->count(), 3);
     EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Run"_s, u"Walk"_s));
     EXPECT_THAT(rest(), ElementsAre(u"notes.txt"_s));
+}
+
+TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
+    QDir(inbox).removeRecursively();
+    const QTemporaryDir kept;
+    const Url walk = file(u"Walk.wav"_s);
+    {
+        const InterruptedCopy interruption(inbox, kept.path());
+        titles([&](auto completion) { MemoImport::importFiles(list, {walk}, completion); });
+    }
+    const QStringList names = QDir(kept.path()).entryList(QDir::Files);
+    ASSERT_EQ(names.size(), 1);
+    // As the next start finds it, without the disk that the file is on.
+    const QString identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    ASSERT_TRUE(QFile::rename(
+        kept.filePath(names[0]), inbox + u'/' + identifier + names[0].sliced(identifier.size())));
+    const WorkNotes notes(u"File Imports"_s);
+    ASSERT_TRUE(notes.write(identifier, {{u"File"_s, walk.toString()}}, WorkNotes::Outlives::Program));
+    ASSERT_TRUE(QFile::remove(walk.path()));
+    std::thread([&] { MemoImport::importInbox(list); }).join();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return notes.keys().isEmpty(); }, 60));
+    finishMemoWork();
+    EXPECT_EQ(list->count(), 1);
+    EXPECT_TRUE(QDir(inbox).isEmpty());
+    EXPECT_EQ(alerts.size(), 1);
 }
 
 TEST_F(MemoImportTest, TheTrashGivesBackWhatAMemoHad) {
