@@ -37,6 +37,11 @@ RecordingListWithDBStorage::~RecordingListWithDBStorage() {
     }
 }
 
+bool RecordingListWithDBStorage::knowsItsRecordings() const {
+    const std::lock_guard lock(monitor());
+    return m_isLoaded;
+}
+
 QString RecordingListWithDBStorage::databasePath() const {
     const std::lock_guard lock(monitor());
     return m_databasePath;
@@ -84,6 +89,10 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
             due.insert(row.uid);
     }
     addRecordings(recordings);
+    {
+        const std::lock_guard lock(monitor());
+        m_isLoaded = true;
+    }
     NotificationManager::sharedManager()->setDueReminderIdentifiers(due, scheduled);
     // Scans wait on the same queue, so that none of them takes these files for new memos.
     QList<FileRemoval> files = database->removals();
@@ -113,6 +122,7 @@ void RecordingListWithDBStorage::closeDatabase() {
         recording->databaseDidClose();
     const std::lock_guard lock(monitor());
     m_database = nullptr;
+    m_isLoaded = false;
 }
 
 void RecordingListWithDBStorage::reloadFromDatabase() {

@@ -15,7 +15,7 @@ public:
     void init(const QString &databasePath);
     ~RecordingListWithDBStorage() override;
 
-    bool knowsItsRecordings() const override { return bool(database()); }
+    bool knowsItsRecordings() const override;
     QString databasePath() const;
     /// Saves what is open, then loads the memos of the other database, as openDatabase() does. The same path
     /// does nothing. At the program's start on a queue, since it takes a while.
@@ -47,4 +47,6 @@ private:
     // Guarded by the monitor.
     QString m_databasePath;
     RecordingDatabase::Pointer m_database;
+    /// All memos of the database are in the list.
+    bool m_isLoaded = false;
 };

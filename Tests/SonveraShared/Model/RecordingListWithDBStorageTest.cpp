@@ -14,6 +14,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 namespace {
 
 class RecordingListWithDBStorageTest : public testing::Test {
@@ -79,4 +81,22 @@ TEST_F(RecordingListWithDBStorageTest, SavesAndClosesWhenItIsReleased) {
     list = nullptr;
     EXPECT_FALSE(memo->database());
     EXPECT_EQ(make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->title(), u"Talk"_s);
+}
+
+// Whoever finds a memo missing deletes its notes, and a mirror its copy.
+TEST_F(RecordingListWithDBStorageTest, KnowsItsMemosOnceAllAreThere) {
+    constexpr qsizetype count = 300;
+    for (qsizetype i = 0; i < count; ++i)
+        list->addRecording()->setTitle(u"Talk"_s);
+    ASSERT_TRUE(list->commitSynchronously(true));
+    const auto next = make<RecordingListWithDBStorage>();
+    qsizetype known = 0;
+    std::thread looking([&] {
+        while (!next->knowsItsRecordings())
+            std::this_thread::yield();
+        known = next->arrayCopy().size();
+    });
+    EXPECT_TRUE(next->setDatabasePath(path));
+    looking.join();
+    EXPECT_EQ(known, count);
 }
