@@ -275,7 +275,7 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
         return fail(error, io.error(result));
 
     const AVRational sample{1, std::max(m_codec->sample_rate, 1)};
-    if (bits && !isListed) {
+    if (bits && !isMovie) {
         if (!isPlausible(m_format.format) || bits < 8 || packet->pos < 0)
             return failAsCorrupt();
         m_bytesPerFrame = bits / 8 * m_format.format.channels;
