@@ -44,9 +44,12 @@ public:
             fail(error, m_problem);
             return {};
         }
-        MovieOutline outline{m_isInPieces, m_isInPieces ? std::vector<MovieEdit>() : edits()};
-        if (outline.edits.size() == 1 && outline.edits.front().start >= 0)
-            outline.edits.clear();
+        MovieOutline outline{m_isInPieces, edits()};
+        std::vector<MovieEdit> &edits = outline.edits;
+        if (m_isInPieces && !edits.empty() && edits.front().start < 0)
+            outline.silence = edits.front().duration;
+        if (m_isInPieces || (edits.size() == 1 && edits.front().start >= 0))
+            edits.clear();
         return outline;
     }
 

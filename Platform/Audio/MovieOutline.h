@@ -19,8 +19,10 @@ struct MovieEdit {
 struct MovieOutline {
     /// The packets are told in pieces, so that the header doesn't list them all.
     bool isInPieces = false;
-    /// In their order. Empty where the sound is heard in one piece from the start on.
+    /// In their order. Empty where the sound is heard in one piece from the start on, and for pieces.
     std::vector<MovieEdit> edits;
+    /// What precedes the pieces, in the sound's own unit of time.
+    qint64 silence = 0;
 };
 
 /// That of the first sound track; empty for a file of another kind. Nothing when the file can't be read, or

@@ -306,9 +306,12 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
         listing.end = std::min(
             {listing.end, last + lastLength, listing.start + lasting(qint64(count) * LongestPacket)});
     }
+    constexpr qint64 Day = 24 * 60 * 60;
+    const qint64 longestSilence = av_rescale_q(Day, {1, 1}, stream->time_base);
+    listing.silence = std::min(outline->silence, longestSilence);
+    listing.start -= listing.silence;
     if (isListed && !outline->edits.empty()) {
-        constexpr qint64 Day = 24 * 60 * 60;
-        auto heard = edited(listing, outline->edits, m_preroll, av_rescale_q(Day, {1, 1}, stream->time_base));
+        auto heard = edited(listing, outline->edits, m_preroll, longestSilence);
         if (!heard)
             return failAsCorrupt();
         listing = std::move(*heard);

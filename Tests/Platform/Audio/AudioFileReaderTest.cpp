@@ -224,6 +224,21 @@ TEST(AudioFileReaderTest, PlaysTheStretchesThatAFileNames) {
     }
 }
 
+TEST(AudioFileReaderTest, PlaysFragmentsAsItDoesOnceTheyAreJoined) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("late.mp4");
+    ffmpeg({u"-itsoffset"_s, u"1"_s, u"-f"_s, u"lavfi"_s, u"-i"_s, u"sine=r=44100:d=2"_s, u"-c:a"_s,
+        u"alac"_s, u"-movflags"_s, u"frag_keyframe+delay_moov"_s, u"-frag_duration"_s, u"300000"_s, path});
+    const auto read = [&] { return readAll(*AudioFileReader::open(path)); };
+    const AudioBuffer before = read();
+    EXPECT_EQ(before.frames(), 3 * 44100);
+    Mpeg4Document document;
+    ASSERT_TRUE(document.open(path, DiskFile::Mode::Writing));
+    ASSERT_TRUE(document.commit());
+    document.close();
+    EXPECT_EQ(difference(before, read()), 0);
+}
+
 TEST(AudioFileReaderTest, ReadsAChangedFileAnewWhileWhatItWasIsKept) {
     const QTemporaryDir folder;
     const QString path = folder.filePath("a.m4a"), other = folder.filePath("b.m4a");
