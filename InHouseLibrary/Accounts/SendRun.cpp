@@ -51,8 +51,8 @@ std::optional<Likeness> likenessOf(KTNSFileManager &store, const Url &url, const
         return size.toLongLong() == 0 && whole > 0 ? Likeness::Beginning : Likeness::Other;
     QString copy;
     const MappedFile there = store.contentsAtURL(url, error, &copy);
-    // The name alone, which a lock has made.
-    if (there.isNull() && error && error->isNoSuchFile()) {
+    // The name alone, which a lock has made. It has no size, unlike a file that can't be fetched just now.
+    if (there.isNull() && !size.isValid() && error && error->isNoSuchFile()) {
         *error = {};
         return Likeness::Beginning;
     }

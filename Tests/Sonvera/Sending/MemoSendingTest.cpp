@@ -165,6 +165,16 @@ TEST_F(MemoSendingTest, TakesTheNameThatItsBrokenUploadHasLocked) {
     EXPECT_TRUE(locks.keys().isEmpty());
 }
 
+TEST_F(MemoSendingTest, KeepsFilesThatTheServerListsAndDoesNotGive) {
+    const auto memo = memoWithSound(u"Unfetchable"_s);
+    FileManager::defaultManager().writeFile("other", server.storeFolder() + u"/Unfetchable.wav"_s);
+    PendingSends::write({memo->uid(), destination, u"Unfetchable"_s});
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({memo});
+    EXPECT_TRUE(arrived(u"Unfetchable.wav"_s) == "other");
+    EXPECT_FALSE(memo->downloaded());
+}
+
 TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {
     const auto memo = memoWithSound(u"Talk"_s);
     const QString copy = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u"/copy.wav"_s;
