@@ -32,6 +32,8 @@
 #include <QMenu>
 #include <QStandardPaths>
 
+#include <atomic>
+
 namespace {
 constexpr int RoundDiameter = 68, RoundMargin = 10, WideHeight = 48, WideMargin = 8, SearchMargin = 8;
 // For the focus rings of buttons.
@@ -169,8 +171,17 @@ void FileListViewController::viewDidLoad() {
             if (auto *cell = dynamic_cast<MemoCell *>(tableView()->cellForRow(path)))
                 showRole(cell);
         }));
-    m_observations.push_back(ArrivingMemos::shared()->observe(
-        ArrivingMemos::memosKey, postedWhileAlive(this, [](auto &self) { self.updateRows(); })));
+    // Thousands of files may arrive one right after the other.
+    const auto isPosted = std::make_shared<std::atomic<bool>>(false);
+    const auto update = postedWhileAlive(this, [isPosted](auto &self) {
+        *isPosted = false;
+        self.updateRows();
+    });
+    m_observations.push_back(
+        ArrivingMemos::shared()->observe(ArrivingMemos::memosKey, [isPosted, update](const Change &) {
+            if (!isPosted->exchange(true))
+                update();
+        }));
     // No timer runs while the machine sleeps, and "Today" may be over.
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::didBecomeActive, [this](const Notification &) {
