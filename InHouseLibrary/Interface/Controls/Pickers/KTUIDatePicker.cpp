@@ -12,7 +12,9 @@ KTUIDatePicker::KTUIDatePicker(QWidget *parent)
     : QWidget(parent)
     , m_calendar(new PickerCalendar)
     , m_time(new QTimeEdit) {
-    m_time->setDisplayFormat(locale().timeFormat(QLocale::ShortFormat).remove(u":ss"_s));
+    // Dates that follow no language are written as in English.
+    const QLocale language = locale().language() == QLocale::C ? QLocale(QLocale::English) : locale();
+    m_time->setDisplayFormat(language.timeFormat(QLocale::ShortFormat).remove(u":ss"_s));
     m_time->setWrapping(true);
     m_time->setAccessibleName(localizedText(u"PickerTime"_s));
     m_timeField = new PickerField(m_time, Qt::Horizontal);

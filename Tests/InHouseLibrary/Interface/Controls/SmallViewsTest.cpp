@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Interface/Controls/Pickers/KTUICountDownPicker.h"
 #include "InHouseLibrary/Interface/Controls/Pickers/KTUIDatePicker.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
+#include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/TextScale.h"
 
 #include "Tests/Support/InterfaceTest.h"
@@ -14,6 +15,7 @@
 #include <QLineEdit>
 #include <QScrollBar>
 #include <QTableView>
+#include <QTimeEdit>
 #include <QToolButton>
 
 #include <thread>
@@ -139,6 +141,15 @@ TEST_F(SmallViewsTest, TheCalendarCountsAsDatesDo) {
     KTUIDatePicker picker;
     picker.setDate(Date::fromDateTime(QDateTime(QDate(2026, 12, 27), QTime(11, 30))));
     EXPECT_EQ(picker.findChild<QToolButton *>("qt_calendar_yearbutton")->text(), "۱۴۰۵");
+}
+
+TEST_F(SmallViewsTest, ThePickerWritesTimesAsDatesDoWhereNoLanguageIsSet) {
+    QLocale::setDefault(QLocale::c());
+    const Date evening = Date::fromDateTime(QDateTime(QDate(2026, 12, 27), QTime(18, 0)));
+    KTUIDatePicker picker;
+    picker.setDate(evening);
+    EXPECT_EQ(picker.findChild<QTimeEdit *>()->text().simplified(),
+        DatePattern::styled(DatePattern::Style::None, DatePattern::Style::Short).text(evening).simplified());
 }
 
 TEST_F(SmallViewsTest, PickersTakeDigitsAfterOneClick) {
