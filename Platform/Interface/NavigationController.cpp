@@ -22,6 +22,10 @@ protected:
     void keyPressEvent(QKeyEvent *event) override {
         const bool isBack =
             event->matches(QKeySequence::Back) || event->keyCombination() == QKeyCombination(Qt::Key_Escape);
+        // While a screen still leaves, and of a key that is held, only the first press counts: the next one
+        // could close the sheet around all of them.
+        if (isBack && (m_controller->m_leaving || event->isAutoRepeat()))
+            return;
         if (isBack && m_controller->canGoBack())
             m_controller->pop();
         else

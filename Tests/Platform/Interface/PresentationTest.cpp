@@ -425,6 +425,29 @@ TEST_F(PresentationTest, OnlyEscapeGoesBackInsideASheet) {
     }
 }
 
+TEST_F(PresentationTest, AHastyOrHeldEscapeDoesNotCloseTheSheet) {
+    const auto sheet = make<NavigationController>(make<Screen>("A", &log));
+    root->present(sheet);
+    const auto screen = make<Screen>("B", &log);
+    sheet->push(screen);
+    settle();
+    screen->first->setFocus(Qt::TabFocusReason);
+    const auto press = [](bool isHeld) {
+        QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier, {}, isHeld);
+        QApplication::sendEvent(QApplication::focusWidget(), &escape);
+    };
+    press(false);
+    press(false);
+    settle();
+    press(true);
+    settle();
+    EXPECT_EQ(sheet->topViewController()->title(), "A");
+    EXPECT_EQ(root->presentedViewController(), sheet);
+    press(false);
+    settle();
+    EXPECT_FALSE(root->presentedViewController());
+}
+
 TEST_F(PresentationTest, APopFromABackButtonOutlivesThePress) {
     auto navigation = make<NavigationController>(make<Screen>("A", &log));
     window->setRootViewController(navigation);
