@@ -233,8 +233,14 @@ void RecordingList::takeBackFromTrash(
             }
         });
     queue->drain();
-    // If the program ends after the moves, a scan finds the files, and these for them.
-    MemoExtras::keepReturning(memos());
+    // If the program ends after the moves, a scan finds the files, and these for them. Without room for
+    // these, the memos had better stay there.
+    if (Error error; !MemoExtras::keepReturning(memos(), &error)) {
+        for (qsizetype index = 0; index < trashed.size(); ++index)
+            if (returns[size_t(index)])
+                answer(index, nullptr, error);
+        return;
+    }
     for (qsizetype index = 0; index < trashed.size(); ++index)
         if (auto &one = returns[size_t(index)])
             queue->async([&, index] {

@@ -361,21 +361,23 @@ ReturningMemo returningMemo(const QList<std::pair<Url, Url>> &moves, const QVari
     return {moves, extras, keyForLostFile(to.lastPathComponent(), file.uid, file.fingerprint)};
 }
 
-bool keepReturning(const QList<ReturningMemo> &memos) {
+bool keepReturning(const QList<ReturningMemo> &memos, Error *error) {
     const auto expiration = QVariant::fromValue(Date::now().addingSeconds(secondsToReturn));
-    return lostFileStore()->changeTogether([&] {
-        return std::ranges::all_of(memos, [&](const ReturningMemo &memo) {
-            QVariantMap extras = memo.extras;
-            if (extras.isEmpty())
-                return true;
-            extras.insert(expirationProperty, expiration);
-            QVariantList moves;
-            for (const auto &[from, to] : memo.moves)
-                moves << from.path() << to.path();
-            extras.insert(movesProperty, moves);
-            return setAll(lostFileStore(), extras, memo.key);
-        });
-    });
+    return lostFileStore()->changeTogether(
+        [&] {
+            return std::ranges::all_of(memos, [&](const ReturningMemo &memo) {
+                QVariantMap extras = memo.extras;
+                if (extras.isEmpty())
+                    return true;
+                extras.insert(expirationProperty, expiration);
+                QVariantList moves;
+                for (const auto &[from, to] : memo.moves)
+                    moves << from.path() << to.path();
+                extras.insert(movesProperty, moves);
+                return setAll(lostFileStore(), extras, memo.key);
+            });
+        },
+        error);
 }
 
 bool forgetReturning(const QList<ReturningMemo> &memos) {

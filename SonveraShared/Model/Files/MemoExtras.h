@@ -68,7 +68,7 @@ struct ReturningMemo {
 ReturningMemo returningMemo(const QList<std::pair<Url, Url>> &moves, const QVariantMap &extras);
 /// Until they are forgotten, whoever finds the memos' own files in their places takes the extras, as if they
 /// had been lost there.
-bool keepReturning(const QList<ReturningMemo> &memos);
+[[nodiscard]] bool keepReturning(const QList<ReturningMemo> &memos, Error *error = nullptr);
 bool forgetReturning(const QList<ReturningMemo> &memos);
 /// After a crash: memos that may lack some of their files. Without their extras.
 QList<ReturningMemo> unfinishedReturns();

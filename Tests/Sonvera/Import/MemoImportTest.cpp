@@ -1,6 +1,8 @@
 // Labels: threads
 #include "Sonvera/Import/MemoImport.h"
 
+#include "InHouseLibrary/Foundation/Files/KTNSPropertiesManager.h"
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
@@ -362,6 +364,39 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAFileCouldNotGet) {
     EXPECT_EQ(back->tags(), u"\"t\""_s);
     EXPECT_EQ(back->bookmarks()->count(), 1);
     EXPECT_EQ(back->transcription().formattedString(), u"Word"_s);
+}
+
+TEST_F(MemoImportTest, MemosStayInTheTrashWhileTheDiskIsFull) {
+    const QString path = MemoFolders::absoluteFilePathFor(u"Walk.aac"_s);
+    makeSoundFile(path, 1);
+    const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
+    finishMemoWork();
+    // Only a store has room for them.
+    memo->setTags(u"\"t\""_s);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    list->eraseAndRemoveRecording(memo);
+    finishMemoWork();
+    const QList<std::pair<QString, QByteArray>> tables{{list->databasePath(), "recordings"},
+        {KTNSPropertiesManager::pathInLibraryIfRelativePath(u"Bookmarks.archive"_s), "properties"},
+        {KTNSPropertiesManager::pathInLibraryIfRelativePath(u"LostFiles.archive"_s), "properties"}};
+    const auto changeAll = [&](const QByteArray &command) {
+        for (const auto &[database, table] : tables)
+            EXPECT_TRUE(SQLite::execute(SQLite::open(database, std::chrono::seconds(60)).get(),
+                QByteArray(command).replace("TABLE", table).constData()));
+    };
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Walk.aac"_s);
+    const auto import = [&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); };
+    changeAll("CREATE TRIGGER full BEFORE INSERT ON TABLE BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    EXPECT_THAT(titles(import), ElementsAre());
+    finishMemoWork();
+    EXPECT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(list->isEmpty());
+    changeAll("DROP TRIGGER full");
+    EXPECT_THAT(titles(import), ElementsAre(u"Walk"_s));
+    finishMemoWork();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_EQ(list->recordingAtIndex(0)->tags(), u"\"t\""_s);
 }
 
 TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
