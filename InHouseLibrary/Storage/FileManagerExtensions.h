@@ -11,8 +11,6 @@
 // What the library adds to the device's file manager: everything here works on file URLs with the shared one.
 // "Coordinately" means under file coordination, without a presenter.
 
-/// The setting that says whether deleted memo files go to the trash.
-
 bool KT_fileExistsAtURL(const Url &url, bool *isDirectory = nullptr);
 bool KT_fileExistsAtURLCoordinately(const Url &url);
 /// The URL itself when its item exists, else the sibling whose name is equal but for its case. Null if none.

@@ -252,48 +252,6 @@ QVariantMap extendedAttributesOf(const QByteArray &path, const QList<QByteArray>
     return result;
 }
 
-bool sameBytes(const QByteArray &first, const QByteArray &second) {
-    const int one = ::open(first.constData(), O_RDONLY | O_CLOEXEC);
-    const int two = ::open(second.constData(), O_RDONLY | O_CLOEXEC);
-    bool same = one >= 0 && two >= 0;
-    std::vector<char> left(1 << 16), right(1 << 16);
-    off_t offset = 0;
-    while (same) {
-        const ssize_t size = ::pread(one, left.data(), left.size(), offset);
-        same = size >= 0 && ::pread(two, right.data(), right.size(), offset) == size &&
-               std::equal(left.begin(), left.begin() + size, right.begin());
-        if (size <= 0)
-            break;
-        offset += size;
-    }
-    if (one >= 0)
-        ::close(one);
-    if (two >= 0)
-        ::close(two);
-    return same;
-}
-
-bool sameItems(const QByteArray &first, const QByteArray &second) {
-    struct stat one, two;
-    if (!isThere(first, &one) || !isThere(second, &two) || (one.st_mode & S_IFMT) != (two.st_mode & S_IFMT))
-        return false;
-    if (one.st_dev == two.st_dev && one.st_ino == two.st_ino)
-        return true;
-    if (S_ISREG(one.st_mode))
-        return one.st_size == two.st_size && sameBytes(first, second);
-    if (S_ISLNK(one.st_mode)) {
-        FileManager &manager = FileManager::defaultManager();
-        return manager.destinationOfSymbolicLink(textOf(first)) ==
-               manager.destinationOfSymbolicLink(textOf(second));
-    }
-    QList<QByteArray> names, others;
-    if (!S_ISDIR(one.st_mode) || !readNames(first, names) || !readNames(second, others) ||
-        names.size() != others.size())
-        return false;
-    return std::all_of(names.begin(), names.end(),
-        [&](const QByteArray &name) { return sameItems(first + '/' + name, second + '/' + name); });
-}
-
 /// Whether a name can be given as a text and found again by it.
 bool isText(const QByteArray &folder, const QByteArray &name) {
     if (textOf(name).toUtf8() == name)
@@ -716,10 +674,6 @@ QString FileManager::destinationOfSymbolicLink(const QString &path, Error *error
         return {};
     }
     return QString::fromUtf8(destination, length);
-}
-
-bool FileManager::contentsEqual(const QString &first, const QString &second) const {
-    return sameItems(systemPath(first), systemPath(second));
 }
 
 QString FileManager::createTemporaryFile(const QString &target, Error *error) {

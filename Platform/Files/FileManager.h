@@ -105,7 +105,6 @@ public:
     bool keepFile(const QString &path, const QString &at, Error *error = nullptr);
     bool createSymbolicLink(const QString &path, const QString &destination, Error *error = nullptr);
     QString destinationOfSymbolicLink(const QString &path, Error *error = nullptr) const;
-    bool contentsEqual(const QString &first, const QString &second) const;
 
     /// A new empty file or folder that nobody else has, on the same file system as `target`: in the
     /// container's tmp for targets inside the container, else hidden beside the target. Null on failure.

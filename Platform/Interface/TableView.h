@@ -144,8 +144,6 @@ public:
     void deleteRows(const IndexPaths &paths, bool animated = true);
     void reloadRows(const IndexPaths &paths);
     void moveRow(const IndexPath &from, const IndexPath &to, bool animated = true);
-    void insertSections(const QList<int> &sections, bool animated = true);
-    void deleteSections(const QList<int> &sections, bool animated = true);
     void reloadSections(const QList<int> &sections);
 
     // Selection. By code, the delegate isn't told.
@@ -219,7 +217,7 @@ private:
     struct Updates {
         IndexPaths deleted, inserted, reloaded;
         QList<std::pair<IndexPath, IndexPath>> moved;
-        QList<int> deletedSections, insertedSections, reloadedSections;
+        QList<int> reloadedSections;
         bool isReload = false;
     };
 

@@ -29,11 +29,7 @@ void sortUnique(std::vector<int> &places) {
 /// Where the rows of before an update are after it.
 class TableView::RowMap {
 public:
-    explicit RowMap(const Updates &updates)
-        : m_removedSections(updates.deletedSections.begin(), updates.deletedSections.end())
-        , m_newSections(updates.insertedSections.begin(), updates.insertedSections.end()) {
-        sortUnique(m_removedSections);
-        sortUnique(m_newSections);
+    explicit RowMap(const Updates &updates) {
         for (const IndexPath &path : updates.deleted)
             m_removed[path.section].push_back(path.row);
         for (const IndexPath &path : updates.inserted)
@@ -49,20 +45,14 @@ public:
         }
     }
 
-    int section(int before) const { return shifted(before, m_removedSections, m_newSections); }
-    const std::vector<int> &newSections() const { return m_newSections; }
-    qsizetype sectionChange() const {
-        return qsizetype(m_newSections.size()) - qsizetype(m_removedSections.size());
-    }
-    const std::vector<int> &removed(int sectionBefore) const { return rowsOf(m_removed, sectionBefore); }
-    const std::vector<int> &incoming(int sectionAfter) const { return rowsOf(m_incoming, sectionAfter); }
+    const std::vector<int> &removed(int section) const { return rowsOf(m_removed, section); }
+    const std::vector<int> &incoming(int section) const { return rowsOf(m_incoming, section); }
 
     IndexPath operator()(const IndexPath &before) const {
         if (const auto move = m_moves.constFind(before); move != m_moves.constEnd())
             return *move;
-        const int after = section(before.section);
-        const int row = after < 0 ? -1 : shifted(before.row, removed(before.section), incoming(after));
-        return row < 0 ? IndexPath() : IndexPath{after, row};
+        const int row = shifted(before.row, removed(before.section), incoming(before.section));
+        return row < 0 ? IndexPath() : IndexPath{before.section, row};
     }
 
 private:
@@ -73,7 +63,6 @@ private:
         return found == rows.end() ? none : found->second;
     }
 
-    std::vector<int> m_removedSections, m_newSections;
     Rows m_removed, m_incoming;
     QHash<IndexPath, IndexPath> m_moves;
 };
@@ -150,12 +139,6 @@ void TableView::reloadRows(const IndexPaths &paths) {
 void TableView::moveRow(const IndexPath &from, const IndexPath &to, bool animated) {
     change([&](Updates &updates) { updates.moved << std::pair(from, to); }, animated);
 }
-void TableView::insertSections(const QList<int> &sections, bool animated) {
-    change([&](Updates &updates) { updates.insertedSections << sections; }, animated);
-}
-void TableView::deleteSections(const QList<int> &sections, bool animated) {
-    change([&](Updates &updates) { updates.deletedSections << sections; }, animated);
-}
 void TableView::reloadSections(const QList<int> &sections) {
     change([&](Updates &updates) { updates.reloadedSections << sections; }, false);
 }
@@ -163,24 +146,19 @@ void TableView::reloadSections(const QList<int> &sections) {
 bool TableView::follow(const Updates &updates, const RowMap &map, std::vector<Section> &sections) {
     const auto source = m_source.lock();
     const int count = source ? source->numberOfSections(this) : 0;
-    if (count < 0 || count != numberOfSections() + map.sectionChange())
+    if (count != numberOfSections())
         return false;
     sections.resize(size_t(count));
     const auto delegate = m_delegate.lock();
-    for (int before = 0; before < numberOfSections(); ++before) {
-        const int after = map.section(before);
-        if (after < 0)
-            continue;
-        if (after >= count)
-            return false;
-        Section &section = sections[size_t(after)];
-        if (updates.reloadedSections.contains(before)) {
-            measure(section, after);
+    for (int index = 0; index < count; ++index) {
+        Section &section = sections[size_t(index)];
+        if (updates.reloadedSections.contains(index)) {
+            measure(section, index);
             continue;
         }
-        const auto &old = m_sections[size_t(before)].heights;
-        const auto &removed = map.removed(before), &incoming = map.incoming(after);
-        const int rows = source->numberOfRows(this, after);
+        const auto &old = m_sections[size_t(index)].heights;
+        const auto &removed = map.removed(index), &incoming = map.incoming(index);
+        const int rows = source->numberOfRows(this, index);
         const auto isOutside = [](const std::vector<int> &places, int end) {
             return !places.empty() && (places.front() < 0 || places.back() >= end);
         };
@@ -195,7 +173,7 @@ bool TableView::follow(const Updates &updates, const RowMap &map, std::vector<Se
             if (nextIncoming != incoming.end() && *nextIncoming == row) {
                 ++nextIncoming;
                 section.heights.push_back(
-                    delegate ? delegate->heightForRow(this, {after, row}) : rowHeight());
+                    delegate ? delegate->heightForRow(this, {index, row}) : rowHeight());
                 continue;
             }
             while (nextRemoved != removed.end() && *nextRemoved == kept) {
@@ -204,12 +182,7 @@ bool TableView::follow(const Updates &updates, const RowMap &map, std::vector<Se
             }
             section.heights.push_back(old[size_t(kept++)]);
         }
-        measureTitles(section, after);
-    }
-    for (int added : map.newSections()) {
-        if (added < 0 || added >= count)
-            return false;
-        measure(sections[size_t(added)], added);
+        measureTitles(section, index);
     }
     for (const IndexPath &path : updates.reloaded) {
         const IndexPath after = map(path);
@@ -286,7 +259,7 @@ void TableView::apply(const Updates &updates, bool animated, std::function<void(
     m_current = map(m_current);
     m_currentElement = contains(m_current) ? elementOf(m_current) : QVariant();
     m_highlighted = {};
-    if (!updates.deleted.isEmpty() || !updates.deletedSections.isEmpty())
+    if (!updates.deleted.isEmpty())
         pruneSelection();
     m_gestures->rowsChanged();
 

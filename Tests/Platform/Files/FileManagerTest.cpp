@@ -5,6 +5,7 @@
 #include "Platform/Kernel/SystemLog.h"
 #include "Tests/Support/FailingFileWrites.h"
 
+#include <QProcess>
 #include <QTemporaryDir>
 
 #include <sys/stat.h>
@@ -29,6 +30,9 @@ protected:
         QStringList result = files.contentsOfFolder(folder.path());
         result.sort();
         return result;
+    }
+    static bool isSame(const QString &tree, const QString &other) {
+        return QProcess::execute("diff", {"-r", "--no-dereference", tree, other}) == 0;
     }
     void makeTree(const QString &name) {
         ASSERT_TRUE(files.createFolder(at(name + "/inner/empty"), true));
@@ -71,7 +75,7 @@ TEST_F(FileManagerTest, AnyFailedWriteLeavesTheOldStateWhole) {
             EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace));
             EXPECT_EQ(names(), before);
             EXPECT_EQ(read("target"), "old");
-            EXPECT_TRUE(files.contentsEqual(at("tree"), at("spareTree")));
+            EXPECT_TRUE(isSame(at("tree"), at("spareTree")));
         }
     }
 }
@@ -87,7 +91,7 @@ TEST_F(FileManagerTest, CopiesAndMovesFoldersWhole) {
     ASSERT_TRUE(
         files.copyItem(at("tree"), at("copy"), &error, [&](qint64 bytes) { return copied = bytes, true; }));
     EXPECT_EQ(copied, 300005);
-    EXPECT_TRUE(files.contentsEqual(at("tree"), at("copy")));
+    EXPECT_TRUE(isSame(at("tree"), at("copy")));
     const QVariantMap attributes = files.attributesOfItem(at("copy/a.m4a"));
     EXPECT_EQ(attributes[FileAttribute::modificationDate].value<Date>(), date);
     EXPECT_EQ(attributes[FileAttribute::creationDate].value<Date>(), date);
@@ -111,7 +115,7 @@ TEST_F(FileManagerTest, MovesBetweenFileSystems) {
     makeTree("same");
     EXPECT_TRUE(files.moveItem(at("tree"), away, &error));
     EXPECT_FALSE(files.fileExists(at("tree")));
-    EXPECT_TRUE(files.contentsEqual(at("same"), away));
+    EXPECT_TRUE(isSame(at("same"), away));
     write("same/a.m4a", "older");
     EXPECT_TRUE(files.replaceItem(at("same"), away, &error));
     EXPECT_EQ(read("same/a.m4a"), "first");
@@ -151,7 +155,7 @@ TEST_F(FileManagerTest, ListsOnlyWhatCanBeOpened) {
     EXPECT_TRUE(lines.value(0).contains("caf%E9"));
     // A copy of the folder is whole all the same.
     ASSERT_TRUE(files.copyItem(folder.path(), folder.path() + "-copy", &error));
-    EXPECT_TRUE(files.contentsEqual(folder.path(), folder.path() + "-copy"));
+    EXPECT_TRUE(isSame(folder.path(), folder.path() + "-copy"));
     files.removeItem(folder.path() + "-copy");
     files.removeItem(folder.path()); // Its own class can't remove such names.
 }

@@ -173,16 +173,15 @@ TEST_F(TableViewTest, UpdatesArriveWhereTheyWereNamed) {
     }
 }
 
-TEST_F(TableViewTest, SectionsComeAndGo) {
-    names->sections = {{"a"}, {"b", "c"}, {"d"}};
+TEST_F(TableViewTest, AReloadedSectionLeavesTheOthersAlone) {
+    names->sections = {{"a", "b"}, {"c"}, {"d"}};
     open();
-    names->sections = {{"x"}, {"a"}, {"d"}};
-    table->performUpdates([this] {
-        table->deleteSections({1});
-        table->insertSections({0});
-    });
+    names->asked = 0;
+    names->sections[1] = {"x", "y"};
+    table->reloadSections({1});
     settle();
-    EXPECT_EQ(shown(), (QStringList{"x", "a", "d"}));
+    EXPECT_EQ(shown(), (QStringList{"a", "b", "x", "y", "d"}));
+    EXPECT_EQ(names->asked, 2);
 }
 
 TEST_F(TableViewTest, TheSelectionFollowsItsElements) {
