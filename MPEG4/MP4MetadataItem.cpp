@@ -205,7 +205,7 @@ QByteArray MP4MetadataItem::dataValue() const {
 }
 
 std::optional<Date> MP4MetadataItem::dateValue() const {
-    return isDate(m_value) ? std::optional(m_value.value<Date>()) : std::nullopt;
+    return dateOf(m_value);
 }
 
 QString MP4MetadataItem::description() const {

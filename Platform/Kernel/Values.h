@@ -47,6 +47,10 @@ inline bool isNumber(const QVariant &value) {
     return isBoolean(value) || isInteger(value) || isReal(value);
 }
 
+/// Nothing for what is no date.
+inline std::optional<Date> dateOf(const QVariant &value) {
+    return isDate(value) ? std::optional(value.value<Date>()) : std::nullopt;
+}
 /// As settings read: a number, or a text that is one or says yes, no, true or false. Nothing for what is
 /// neither number nor text.
 std::optional<bool> booleanOf(const QVariant &value);

@@ -99,7 +99,6 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     const TrashedFiles files;
     for (const QVariantMap &item : files.items()) {
         const QString fileName = item.value(KTNSFileName).toString();
-        const QVariant date = item.value(KTNSFileExpirationDate);
         // Safety copies were recorded right there.
         const Url origin = item.value(KTNSFileTrashedFrom).value<Url>();
         const bool isCopy = !origin || isInTrash(origin);
@@ -109,7 +108,7 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
         (isCopy ? items.copies : items.deleted)
             .append({folder.appendingPathComponent(fileName),
                 titleForFileName(item.value(KTNSFileDisplayName, fileName).toString()),
-                isDate(date) ? std::optional(date.value<Date>()) : std::nullopt,
+                dateOf(item.value(KTNSFileExpirationDate)),
                 isCopy ? QList<Url>() : files.partsOf(folder.appendingPathComponent(fileName)).values()});
     }
     // A memo is one item, however many files it has.

@@ -141,11 +141,10 @@ void ParentApplicationManager::sendInfoRequestWithIdentifier(
             if (error)
                 return reply(nullptr, error);
             const QVariantMap values = parametersOf(answer);
-            const QVariant date = values.value(ParentApplicationManagerCommandInfoDateKey);
             const RecordingRow row{
                 .uid = values.value(ParentApplicationManagerCommandInfoIDKey).toString(),
                 .title = values.value(ParentApplicationManagerCommandInfoTitleKey).toString(),
-                .date = isDate(date) ? std::optional(date.value<Date>()) : std::nullopt,
+                .date = dateOf(values.value(ParentApplicationManagerCommandInfoDateKey)),
                 .duration = values.value(ParentApplicationManagerCommandInfoDurationKey).toDouble(),
             };
             reply(make<Recording>(row, nullptr, nullptr), {});

@@ -124,14 +124,13 @@ bool RecordingFile::setFileNotFoundError(Error *error) {
 
 AudioFileMetadata RecordingFile::readMetadataAndReturnError(Error *error) {
     QVariantMap metadata = loadMetadataAndReturnError(error);
-    QVariant date = metadata.value(RecordingFileMetadataKeyDate);
     Error problem;
     const auto bookmarks = loadBookmarksAndReturnError(&problem);
     // A format without room for bookmarks may well hold a title.
     if (problem && problem.domain() != RecordingFileErrorDomain)
         fail(error, problem);
     return {metadata.value(RecordingFileMetadataKeyTitle).toString(),
-        isDate(date) ? std::optional(date.value<Date>()) : std::nullopt,
+        dateOf(metadata.value(RecordingFileMetadataKeyDate)),
         metadata.value(RecordingFileMetadataKeyUID).toString(), bookmarks};
 }
 

@@ -48,11 +48,6 @@ bool hasFolder(const Url &url, Error *error) {
            fail(error, Error::cocoa(CocoaError::FileNoSuchFile, url.deletingLastPathComponent().path()));
 }
 
-std::optional<Date> dateOf(const QVariantMap &attributes, const QString &key) {
-    const QVariant date = attributes.value(key);
-    return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
-}
-
 /// The place of what was made for an address that ends in its name.
 Url urlOfItem(const QVariantMap &item, const Url &place) {
     return item.isEmpty() ? Url()
@@ -163,9 +158,9 @@ Url KTNSFileManagerBox::doCreateFileFromURL(const Url &url, const Url &contentsF
         fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
         return {};
     }
-    const CloudUpload upload = {
-        .item = {folderOf(url), url.lastPathComponent(), dateOf(attributes, FileAttribute::creationDate),
-            dateOf(attributes, FileAttribute::modificationDate)},
+    const CloudUpload upload = {.item = {folderOf(url), url.lastPathComponent(),
+                                    dateOf(attributes.value(FileAttribute::creationDate)),
+                                    dateOf(attributes.value(FileAttribute::modificationDate))},
         .replacing = existing.value(KTNSFileName).toString(),
         .mimeType = mimeTypeForFileExtensionAtPath(url.lastPathComponent())};
     return urlOfItem(send(url, contentsFromURL, upload, error, progress), url);

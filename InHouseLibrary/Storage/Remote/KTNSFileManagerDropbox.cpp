@@ -27,11 +27,6 @@ QString tagOf(const QVariantMap &value) {
     return value[".tag"].toString();
 }
 
-std::optional<Date> dateOf(const QVariantMap &attributes, const QString &key) {
-    const QVariant date = attributes.value(key);
-    return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
-}
-
 QVariant dateIn(const QString &text) {
     const QDateTime date = QDateTime::fromString(text, Qt::ISODate);
     return date.isValid() ? QVariant::fromValue(Date::fromDateTime(date)) : QVariant();
@@ -165,8 +160,8 @@ Url KTNSFileManagerDropbox::doCreateFileFromURL(const Url &url, const Url &conte
     if (!isNamed(url, error))
         return {};
     CloudUpload upload = {.item = placeOf(url)};
-    upload.item.creationDate = dateOf(attributes, FileAttribute::creationDate);
-    upload.item.modificationDate = dateOf(attributes, FileAttribute::modificationDate);
+    upload.item.creationDate = dateOf(attributes.value(FileAttribute::creationDate));
+    upload.item.modificationDate = dateOf(attributes.value(FileAttribute::modificationDate));
     upload.replacing = revisionToReplace(url, attributes, error, progress);
     if (*error || send(url, contentsFromURL, upload, error, progress).isEmpty())
         return {};

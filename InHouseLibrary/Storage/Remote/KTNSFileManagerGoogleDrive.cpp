@@ -34,14 +34,10 @@ QVariant dateIn(const QVariant &text) {
 
 /// Name and dates.
 CloudItem itemFromAttributes(const QVariantMap &attributes) {
-    const auto date = [&](const QString &key) {
-        const QVariant value = attributes.value(key);
-        return isDate(value) ? std::optional(value.value<Date>()) : std::nullopt;
-    };
     const QVariant name = attributes.value(KTNSFileDisplayName);
     return {.name = isText(name) ? name.toString() : QString(),
-        .creationDate = date(FileAttribute::creationDate),
-        .modificationDate = date(FileAttribute::modificationDate)};
+        .creationDate = dateOf(attributes.value(FileAttribute::creationDate)),
+        .modificationDate = dateOf(attributes.value(FileAttribute::modificationDate))};
 }
 
 /// The place of what was made for an address that ends in its name.

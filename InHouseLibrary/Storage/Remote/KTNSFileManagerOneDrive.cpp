@@ -9,11 +9,6 @@
 #include "Platform/Kernel/Values.h"
 
 namespace {
-std::optional<Date> dateOf(const QVariantMap &attributes, const QString &key) {
-    const QVariant date = attributes.value(key);
-    return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
-}
-
 /// The dates that programs gave; else those of the service, which tell when it was told of a change.
 void addDates(QVariantMap &attributes, const QVariantMap &item) {
     const QVariantMap given = item["fileSystemInfo"].toMap();
@@ -217,8 +212,8 @@ bool KTNSFileManagerOneDrive::doSetAttributes(
     const QVariantMap &attributes, const Url &ofItemAtURL, Error *error, const Progress &progress) {
     const QString address = itemAddress(ofItemAtURL, error);
     const CloudItem changes = {.name = attributes.value(KTNSFileDisplayName).toString(),
-        .creationDate = dateOf(attributes, FileAttribute::creationDate),
-        .modificationDate = dateOf(attributes, FileAttribute::modificationDate)};
+        .creationDate = dateOf(attributes.value(FileAttribute::creationDate)),
+        .modificationDate = dateOf(attributes.value(FileAttribute::modificationDate))};
     return !address.isNull() &&
            run(ofItemAtURL, error, progress, [&](CloudClient &client, Error *reason, const Step &step) {
                client.change(address, changes, reason, step);

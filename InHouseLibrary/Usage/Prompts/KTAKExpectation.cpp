@@ -39,8 +39,7 @@ void KTAKExpectation::init() {
 void KTAKExpectation::willEnterForeground() {
     auto &defaults = Defaults::standard();
     m_foregroundDate = Date::now();
-    const QVariant previous = defaults.value(foregroundDateKey);
-    m_previousForegroundDate = isDate(previous) ? std::optional(previous.value<Date>()) : std::nullopt;
+    m_previousForegroundDate = dateOf(defaults.value(foregroundDateKey));
     defaults.set(foregroundDateKey, QVariant::fromValue(m_foregroundDate));
     m_foregroundCount = KT_incrementIntegerForKey(defaults, foregroundCountKey);
 }

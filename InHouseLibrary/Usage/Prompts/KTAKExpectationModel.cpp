@@ -33,9 +33,8 @@ bool isModel(const Url &url) {
 }
 
 std::optional<Date> modificationDateOf(const Url &url) {
-    const QVariant date =
-        FileManager::defaultManager().attributesOfItem(url.path()).value(FileAttribute::modificationDate);
-    return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
+    return dateOf(
+        FileManager::defaultManager().attributesOfItem(url.path()).value(FileAttribute::modificationDate));
 }
 } // namespace
 

@@ -354,8 +354,7 @@ void Recording::saveFailed(const Error &error) {
 
 void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error) {
     const auto modificationDate = [&] {
-        const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
-        return isDate(date) ? std::optional(date.value<Date>()) : std::nullopt;
+        return dateOf(KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate));
     };
     const std::optional<Date> dateBefore = modificationDate();
     const QByteArray stateBefore = stateOfFile(url);
