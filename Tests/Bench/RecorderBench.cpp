@@ -1,6 +1,7 @@
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
+#include "Tests/Bench/Hour.h"
 #include "Tests/Bench/Memory.h"
 
 #include <QTemporaryDir>
@@ -9,7 +10,7 @@
 #include <cmath>
 #include <cstdio>
 
-// Four hours of recording in the best quality with a backup, on the simulated clock: memory after each hour,
+// An hour of recording in the best quality with a backup, on the simulated clock: memory after each quarter,
 // and how much of the sound's own time the recorder takes. The first input has the files' sample rate, the
 // second one hasn't.
 int main() {
@@ -33,13 +34,15 @@ int main() {
         recorder->setMeteringEnabled(true);
         recorder->record();
         const auto start = std::chrono::steady_clock::now();
-        std::printf("%d Hz, kB after each hour:", sampleRate);
-        for (int hour = 0; hour < 4; ++hour) {
-            for (int second = 0; second < 3600; ++second) {
-                const double time = recorder->currentTime();
+        std::printf("%d Hz, kB after each quarter:", sampleRate);
+        for (int quarter = 0; quarter < 4; ++quarter) {
+            for (int second = 0; second < 900; ++second) {
                 MainLoop::shared().advance(1);
-                MainLoop::shared().runUntil([&] { return recorder->currentTime() > time; }, 60);
+                // The clock waits for the file: a recorder whose disk is a minute behind gives up.
+                MainLoop::shared().runUntil(
+                    [&] { return !recorder->isRecording() || !recorder->isTargetBehind(); }, 60);
             }
+            require(recorder->isRecording(), recorder->error());
             std::printf(" %lld", memoryInKilobytes());
             std::fflush(stdout);
         }
