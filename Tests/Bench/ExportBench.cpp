@@ -1,12 +1,16 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "Tests/Bench/Hour.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QTemporaryDir>
+#include <QTemporaryFile>
 
 #include <algorithm>
 
 namespace {
+/// For ffmpeg, with the coder that exports use, too.
+const QStringList toM4a{u"-b:a"_s, u"64k"_s, u"-aac_coder"_s, u"fast"_s};
+
 SoundPart piece(const QString &path, double from = 0, std::optional<double> length = {}) {
     return {Url::fromFilePath(path, false), from, length};
 }
@@ -24,6 +28,36 @@ void write(const QList<SoundPart> &list, const QString &path, AudioFileSettings:
         })
         ->waitForFinishWithTimeout();
     require(isWritten, error);
+}
+
+void runFfmpeg(const QList<SoundPart> &list, const QStringList &options, const QString &path) {
+    QTemporaryFile file(QFileInfo(path).path() + u"/list"_s);
+    file.open();
+    file.write("ffconcat version 1.0\n");
+    for (const SoundPart &piece : list) {
+        file.write("file " + piece.file.lastPathComponent().toUtf8() + '\n');
+        if (piece.length)
+            file.write("inpoint " + QByteArray::number(piece.from) + "\noutpoint " +
+                       QByteArray::number(piece.from + *piece.length) + '\n');
+    }
+    file.close();
+    run(QStringList{u"-i"_s, file.fileName()} + options + QStringList{path});
+}
+
+/// Copies sound that has the file's format already. The file is on the disk then, as ours is.
+void writeWithFfmpeg(QList<SoundPart> list, const QStringList &encoding, const QString &path) {
+    const QString format = list.first().file.pathExtension();
+    for (SoundPart &part : list) {
+        // It would leave out whatever has another format than the first.
+        if (part.file.pathExtension() == format)
+            continue;
+        const QString encoded = path + u'.' + format;
+        runFfmpeg({part}, toM4a, encoded);
+        part = piece(encoded);
+    }
+    const bool isCopied = path.endsWith(u'.' + format);
+    runFfmpeg(list, isCopied ? QStringList{u"-c"_s, u"copy"_s} : encoding, path);
+    QProcess::execute(u"sync"_s, {path});
 }
 } // namespace
 
@@ -54,30 +88,17 @@ int main() {
         AudioFileSettings::Type type;
         QStringList options;
     } targets[] = {
-        // With the coder that exports use, too.
-        {"m4a", AudioFileSettings::Type::M4a, {u"-b:a"_s, u"64k"_s, u"-aac_coder"_s, u"fast"_s}},
+        {"m4a", AudioFileSettings::Type::M4a, toM4a},
         {"mp3", AudioFileSettings::Type::Mp3, {u"-q:a"_s, u"4"_s}},
         {"wav", AudioFileSettings::Type::Wav, {}},
     };
     for (const auto &source : sources) {
-        QFile list(folder.filePath(u"list"_s));
-        list.open(QIODevice::WriteOnly);
-        list.write("ffconcat version 1.0\n");
-        for (const SoundPart &piece : source.list) {
-            list.write("file " + piece.file.lastPathComponent().toUtf8() + '\n');
-            if (piece.length)
-                list.write("inpoint " + QByteArray::number(piece.from) + "\noutpoint " +
-                           QByteArray::number(piece.from + *piece.length) + '\n');
-        }
-        list.close();
         for (const auto &target : targets) {
             const QString end = QString::fromLatin1(target.name);
             const double own =
                 secondsFor([&] { write(source.list, folder.filePath(u"own."_s + end), target.type); });
-            const double other = secondsFor([&] {
-                run(QStringList{u"-i"_s, list.fileName()} + target.options +
-                    QStringList{folder.filePath(u"other."_s + end)});
-            });
+            const double other = secondsFor(
+                [&] { writeWithFfmpeg(source.list, target.options, folder.filePath(u"other."_s + end)); });
             std::printf("%s to %s: %.1f s, ffmpeg %.1f s, ratio %.2f\n", source.name, target.name, own, other,
                 own / other);
         }

@@ -47,11 +47,13 @@ inline void makeHour(const QString &path, AudioFileSettings settings = {}) {
     writer->finish();
 }
 
-/// ffmpeg, at the priority that exports have.
+/// ffmpeg, at the priority that exports have. Its failure ends the program.
 inline void run(const QStringList &arguments) {
     QProcess process;
     process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     process.start(u"nice"_s,
         QStringList{u"-n"_s, u"10"_s, u"ffmpeg"_s, u"-nostdin"_s, u"-v"_s, u"fatal"_s, u"-y"_s} + arguments);
     process.waitForFinished(-1);
+    if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+        std::exit(1);
 }
