@@ -54,6 +54,12 @@ int main() {
     qputenv("SONVERA_HOME", home.path().toUtf8());
     QProcess apache;
     const QStringList ports = startPeer(apache, u"webdav-server"_s, folder.path());
+    // Set up to serve files fast. It takes signals only when it says that it's running.
+    run(format(
+        "cd %@ && isRunning() { until [ $(grep -c resuming error.log) = $1 ]; do sleep 0.1; done; } && "
+        "isRunning 1 && printf 'EnableSendfile On\\nMaxKeepAliveRequests 0\\n' >> httpd.conf && "
+        "kill -HUP $(cat pid) && isRunning 2",
+        folder.path()));
     const QString files = folder.path() + u"/www/open"_s, big = folder.filePath("big");
     run(format(
         "cd %@ && mkdir list && cd list && seq -f 'memo %%g.m4a' 5000 | tr '\\n' '\\0' | xargs -0 touch && "
