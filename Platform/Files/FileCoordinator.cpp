@@ -3,7 +3,6 @@
 #include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/FilePresenterList.h"
 #include "Platform/Files/FileTree.h"
-#include "Platform/Kernel/DispatchQueue.h"
 
 namespace {
 using Place = FileRequest::Place;
@@ -94,34 +93,6 @@ bool run(const FileRequest::Owner &owner, const std::vector<Place> &places, Erro
     accessor(access);
     return true;
 }
-
-void runLater(const FileRequest::Owner &owner, const Place &place,
-    const std::shared_ptr<DispatchQueue> &queue,
-    const std::function<void(const Url &, const Error &)> &accessor) {
-    const auto request = ask(owner, {place});
-    const auto finish = [=](const Error &error) {
-        queue->async([=] {
-            if (error) {
-                request->end();
-                accessor({}, error);
-                return;
-            }
-            const Access access(request);
-            const Inside inside(*request);
-            accessor(access.url(), {});
-        });
-    };
-    request->notify([=](const Error &error) {
-        if (error || !CloudContainer::shared())
-            return finish(error);
-        // Not on the given queue, which others need meanwhile.
-        DispatchQueue::global()->async([=] {
-            Error reason;
-            fetchContent(*request, &reason);
-            finish(reason);
-        });
-    });
-}
 } // namespace
 
 void FileCoordinator::addPresenter(const std::shared_ptr<FilePresenter> &presenter) {
@@ -164,17 +135,6 @@ bool FileCoordinator::writeBoth(const Url &first, unsigned firstOptions, const U
     return run({m_cancelled, m_presenter, m_longestWait},
         {writing(first, firstOptions), writing(second, secondOptions)}, error,
         [&](const Access &access) { accessor(access.url(0), access.url(1)); });
-}
-
-void FileCoordinator::readAsync(const Url &url, unsigned options, const std::shared_ptr<DispatchQueue> &queue,
-    const std::function<void(const Url &, const Error &)> &accessor) {
-    runLater({m_cancelled, m_presenter, m_longestWait}, reading(url, options), queue, accessor);
-}
-
-void FileCoordinator::writeAsync(const Url &url, unsigned options,
-    const std::shared_ptr<DispatchQueue> &queue,
-    const std::function<void(const Url &, const Error &)> &accessor) {
-    runLater({m_cancelled, m_presenter, m_longestWait}, writing(url, options), queue, accessor);
 }
 
 std::shared_ptr<const FileAccess> FileCoordinator::beginReading(

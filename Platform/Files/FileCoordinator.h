@@ -104,11 +104,6 @@ public:
         Error *error = nullptr);
     bool writeBoth(const Url &first, unsigned firstOptions, const Url &second, unsigned secondOptions,
         const std::function<void(const Url &, const Url &)> &accessor, Error *error = nullptr);
-    /// Runs the accessor on `queue` when its turn comes; `error` is set when it was cancelled.
-    void readAsync(const Url &url, unsigned options, const std::shared_ptr<DispatchQueue> &queue,
-        const std::function<void(const Url &, const Error &)> &accessor);
-    void writeAsync(const Url &url, unsigned options, const std::shared_ptr<DispatchQueue> &queue,
-        const std::function<void(const Url &, const Error &)> &accessor);
 
     /// Wait for their turn, then keep the access until the answer's last copy goes, on whatever thread. Null,
     /// with an error, when cancelled.

@@ -9,27 +9,14 @@ struct FileRequest::Line {
     std::mutex mutex;
     std::vector<FileRequest *> requests;
 
-    /// Gives everybody a turn who can have it now. What is answered must be called without the lock.
-    std::vector<std::function<void()>> reconsider() {
-        std::vector<std::function<void()>> calls;
-        for (FileRequest *request : std::vector(requests)) {
-            if (request->m_state != State::Waiting || !request->resolve())
-                continue;
-            request->m_changed.notify_all();
-            if (auto resolved = std::exchange(request->m_resolved, nullptr))
-                calls.push_back(
-                    [resolved = std::move(resolved), error = request->m_error] { resolved(error); });
+    /// Gives everybody a turn who can have it now.
+    void reconsider() {
+        for (FileRequest *request : requests) {
+            if (request->m_state == State::Waiting && request->resolve())
+                request->m_changed.notify_all();
         }
-        return calls;
     }
 };
-
-namespace {
-void callAll(const std::vector<std::function<void()>> &calls) {
-    for (const auto &call : calls)
-        call();
-}
-} // namespace
 
 FileRequest::Line &FileRequest::line() {
     static Line &line = *new Line; // Requests may end after static objects have gone.
@@ -82,15 +69,11 @@ bool FileRequest::resolve() {
     return true;
 }
 
-void FileRequest::enter() {
-    m_state = State::Waiting;
-    line().requests.push_back(this);
-}
-
 bool FileRequest::wait(Error *error) {
     std::unique_lock lock(line().mutex);
     m_thread = std::this_thread::get_id();
-    enter();
+    m_state = State::Waiting;
+    line().requests.push_back(this);
     const auto isSettled = [&] { return m_state != State::Waiting; };
     if (!resolve() && !m_owner.longestWait) {
         m_changed.wait(lock, isSettled);
@@ -101,20 +84,6 @@ bool FileRequest::wait(Error *error) {
     }
     m_thread = {};
     return m_state == State::Granted || fail(error, m_error);
-}
-
-void FileRequest::notify(std::function<void(const Error &)> resolved) {
-    Error error;
-    {
-        const std::lock_guard lock(line().mutex);
-        enter();
-        if (!resolve()) {
-            m_resolved = std::move(resolved);
-            return;
-        }
-        error = m_error;
-    }
-    resolved(error);
 }
 
 void FileRequest::setThreadIsInside(bool isInside) {
@@ -131,9 +100,10 @@ void FileRequest::end() {
         m_state = State::Ended;
         std::erase(line().requests, this);
         calls = std::exchange(m_atEnd, {});
-        std::ranges::move(line().reconsider(), std::back_inserter(calls));
+        line().reconsider();
     }
-    callAll(calls);
+    for (const auto &call : calls)
+        call();
 }
 
 Url FileRequest::url(size_t index) const {
@@ -158,44 +128,31 @@ void FileRequest::atEnd(std::function<void()> call) {
 }
 
 void FileRequest::answer(const Error &error) {
-    std::vector<std::function<void()>> calls;
-    {
-        const std::lock_guard lock(line().mutex);
-        --m_awaitedAnswers;
-        if (error && !m_error)
-            m_error = error;
-        calls = line().reconsider();
-    }
-    callAll(calls);
+    const std::lock_guard lock(line().mutex);
+    --m_awaitedAnswers;
+    if (error && !m_error)
+        m_error = error;
+    line().reconsider();
 }
 
 void FileRequest::cancel(const std::shared_ptr<std::atomic<bool>> &coordinator) {
-    std::vector<std::function<void()>> calls;
-    {
-        const std::lock_guard lock(line().mutex);
-        *coordinator = true;
-        calls = line().reconsider();
-    }
-    callAll(calls);
+    const std::lock_guard lock(line().mutex);
+    *coordinator = true;
+    line().reconsider();
 }
 
 void FileRequest::itemMoved(const QByteArray &from, const Url &to) {
     const QByteArray newPath = canonicalPath(to.path());
-    std::vector<std::function<void()>> calls;
-    {
-        const std::lock_guard lock(line().mutex);
-        for (FileRequest *request : line().requests) {
-            for (Place &place : request->m_places) {
-                if (place.path != from && !isBelow(place.path, from))
-                    continue;
-                const QByteArray rest = place.path.mid(from.size());
-                place.path = newPath + rest;
-                place.url = rest.isEmpty()
-                                ? to
-                                : Url::fromFilePath(to.path() + textOf(rest), place.url.hasFolderPath());
-            }
+    const std::lock_guard lock(line().mutex);
+    for (FileRequest *request : line().requests) {
+        for (Place &place : request->m_places) {
+            if (place.path != from && !isBelow(place.path, from))
+                continue;
+            const QByteArray rest = place.path.mid(from.size());
+            place.path = newPath + rest;
+            place.url =
+                rest.isEmpty() ? to : Url::fromFilePath(to.path() + textOf(rest), place.url.hasFolderPath());
         }
-        calls = line().reconsider();
     }
-    callAll(calls);
+    line().reconsider();
 }

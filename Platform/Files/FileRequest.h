@@ -39,8 +39,6 @@ public:
 
     /// Blocks until the turn has come. False, with an error, when it never will.
     bool wait(Error *error);
-    /// Calls `resolved` instead, from any thread, perhaps before it returns.
-    void notify(std::function<void(const Error &)> resolved);
     /// From now on, requests of this thread don't wait for this one; `false` ends that.
     void setThreadIsInside(bool isInside);
     /// Lets the others go on.
@@ -68,7 +66,6 @@ private:
 
     bool mustWaitFor(const FileRequest &other) const;
     bool resolve();
-    void enter();
 
     const Owner m_owner;
     std::vector<Place> m_places;
@@ -77,6 +74,5 @@ private:
     int m_awaitedAnswers = 0;
     Error m_error;
     std::condition_variable m_changed;
-    std::function<void(const Error &)> m_resolved;
     std::vector<std::function<void()>> m_atEnd;
 };

@@ -70,24 +70,17 @@ TEST_F(CloudContainerTest, BringsContentToWhoNeedsIt) {
     EXPECT_TRUE(coordinator.read(file, 0, check));
     cloud->evict(file);
     check(coordinator.beginReading(file, 0)->url());
-    cloud->evict(file);
-    Semaphore read;
-    coordinator.readAsync(file, 0, DispatchQueue::global(), [&](const Url &place, const Error &) {
-        check(place);
-        read.signal();
-    });
-    read.wait();
 }
 
-TEST_F(CloudContainerTest, HoldsUpNoQueueWhileContentComes) {
+TEST_F(CloudContainerTest, ReadersWaitWhileContentComes) {
     const Url file = cloud->save("memo", "text");
     QByteArray read;
-    FileCoordinator coordinator;
-    coordinator.readAsync(file, 0, DispatchQueue::main(),
-        [&](const Url &place, const Error &) { read = files.contentsOfFile(place.path()); });
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return cloud->asked.wait(0); }, 60));
+    std::thread reader([&] {
+        FileCoordinator().read(file, 0, [&](const Url &place) { read = files.contentsOfFile(place.path()); });
+    });
+    cloud->asked.wait();
     cloud->setDownload(file, {});
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !read.isEmpty(); }, 60));
+    reader.join();
     EXPECT_EQ(read, "text");
 }
 
