@@ -13,12 +13,16 @@ TEST_F(BadgeTest, BadgesSitOnTheirCorner) {
     view->setGeometry(100, 100, 60, 40);
     show(view);
     view->setBadgeText("1");
-    EXPECT_EQ(view->badgeView()->geometry().center(), QPoint(129, 119));
+    // Its height comes from the font, and may be odd.
+    const auto isCentredOn = [&](const QPoint &point) {
+        return (view->badgeView()->geometry().center() - point).manhattanLength() <= 1;
+    };
+    EXPECT_TRUE(isCentredOn({129, 119}));
     EXPECT_GE(view->badgeView()->width(), 24);
     view->setBadgeAlignment(Qt::AlignRight | Qt::AlignTop);
-    EXPECT_EQ(view->badgeView()->geometry().center(), QPoint(159, 99));
+    EXPECT_TRUE(isCentredOn({159, 99}));
     view->move(200, 100);
-    EXPECT_EQ(view->badgeView()->geometry().center(), QPoint(259, 99));
+    EXPECT_TRUE(isCentredOn({259, 99}));
 
     auto *own = new QWidget;
     own->resize(10, 10);
