@@ -11,11 +11,15 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
 /// A folder of its own, and the other programs that read and write zip archives.
 class ZipFixture : public ::testing::Test {
 protected:
-    // What fails here fails on purpose.
-    void SetUp() override { QLLog::sharedInstance().setMinimumLevel(QLLog::Notice); }
+    void SetUp() override {
+        QLLog::sharedInstance().setMinimumLevel(QLLog::Notice); // What fails here fails on purpose.
+        ::umask(022); // Other programs leave out the permissions that it has.
+    }
 
     QString path(const QString &name) const { return m_folder.filePath(name); }
 

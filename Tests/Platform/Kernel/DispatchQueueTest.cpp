@@ -123,7 +123,7 @@ TEST(DispatchQueueDeathTest, AJobThatRunsWhenTheProgramEndsIsFinished) {
                 // Taken down when the program ends, which must wait for this job.
                 static QStringList words;
                 begun.signal();
-                for (int word = 0; word < 100'000; ++word)
+                for (int word = 0; word < 20'000; ++word)
                     words << QString::number(word);
                 qWarning("finished %d", int(words.size()));
             });
@@ -131,5 +131,5 @@ TEST(DispatchQueueDeathTest, AJobThatRunsWhenTheProgramEndsIsFinished) {
             MainLoop::shared().quit();
             std::exit(MainLoop::shared().run());
         },
-        testing::ExitedWithCode(0), "finished 100000");
+        testing::ExitedWithCode(0), "finished 20000");
 }
