@@ -4,6 +4,7 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/Editing/ConversionFailure.h"
 #include "SonveraShared/Model/Editing/MemoReplacement.h"
+#include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -23,11 +24,17 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     // Keeps the progress from ending with the conversion: the memo doesn't have the file then.
     const auto work = progress->addSyncSubprogress();
     setConvertionProgress(progress);
-    MemoWork::fileOperationQueue()->async([self = sharedFrom(this), ranges, options, progress, work] {
+    const auto merge = options.recordingOwnsFiles ? nullptr : RunningMerge::begin(ranges);
+    const auto earlier = merge ? QList<RunningMerge::Pointer>() : RunningMerge::runningWith(*this);
+    MemoWork::fileOperationQueue()->async([=, self = sharedFrom(this)] {
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
-        Error error;
-        const bool isMerged = MemoReplacement(self, ranges, options, progress).run(&error);
+        // What is cut here may be what they take.
+        Error error = RunningMerge::wait(earlier);
+        const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
         self->m_isMerging = self->m_isUnnoted = false;
+        const bool isUnwanted = progress->isCanceled() || error.isCancelled();
+        if (merge)
+            merge->end(isMerged || isUnwanted ? Error() : error);
         if (isMerged) {
             MemoWork::memosLogger()->info("Success merging descriptions (%@)", self->uid());
             work->setProgressFinishedWithError();
@@ -36,7 +43,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
                 "Error while merging descriptions (%@): %@", self->uid(), error.localizedDescription());
             progress->setError(error);
             work->setProgressFailedWithError(error);
-            if (!progress->isCanceled() && !error.isCancelled())
+            if (!isUnwanted)
                 self->showMergeFailure(ranges, options, error);
             const auto list = self->recordingList();
             // Whose file has gone, goes, too.

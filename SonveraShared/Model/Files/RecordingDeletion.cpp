@@ -3,6 +3,7 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -49,11 +50,17 @@ struct Recording::Deletion {
     MemoFileLock::Hold hold;
     QList<FileRemoval> files;
     RecordingDatabase::Pointer database;
+
+    static void callOff(const Pointer &memo) {
+        memo->setDeleted(false);
+        memo->scheduleNotificationOrDueIfNeeded();
+    }
 };
 
 void Recording::deleteFromDatabase(
     const QList<Pointer> &recordings, const std::function<void(const Error &)> &completion) {
     QList<Pointer> stored;
+    QList<std::pair<Pointer, QList<RunningMerge::Pointer>>> merged;
     for (const auto &memo : recordings) {
         MemoWork::memosLogger()->info(
             "Deleting memo \"%@\" (%@): %@", memo->title(), memo->uid(), memo->currentURL().toString());
@@ -65,28 +72,27 @@ void Recording::deleteFromDatabase(
             continue;
         if (const auto progress = memo->totalProgress())
             progress->cancel();
-        stored.append(memo);
+        if (const auto merges = RunningMerge::runningWith(*memo); merges.isEmpty())
+            stored.append(memo);
+        else
+            merged.append({memo, merges});
     }
-    if (stored.isEmpty()) {
-        if (completion)
-            completion({});
-        return;
-    }
-    MemoWork::fileOperationQueue()->async([stored, completion] {
-        const auto error = std::make_shared<FirstError>();
+    const auto error = std::make_shared<FirstError>();
+    const auto remaining = std::make_shared<std::atomic<qsizetype>>(merged.size() + 1);
+    const auto end = [remaining, completion, error] {
+        if (--*remaining == 0 && completion)
+            completion(error->error());
+    };
+    const auto deleteStored = [remaining, error, end](const QList<Pointer> &memos) {
         Error refusal;
-        QList<Deletion> free = deleteRows(stored, &refusal), busy;
+        QList<Deletion> free = deleteRows(memos, &refusal), busy;
         error->add(refusal);
         free.removeIf([&](const Deletion &deletion) {
             if (!deletion.hold)
                 busy.append(deletion);
             return !deletion.hold;
         });
-        const auto remaining = std::make_shared<std::atomic<qsizetype>>(busy.size() + 1);
-        const auto end = [remaining, completion, error] {
-            if (--*remaining == 0 && completion)
-                completion(error->error());
-        };
+        *remaining += busy.size();
         for (const Deletion &deletion : std::as_const(busy))
             MemoWork::fileOperationQueue()->async([deletion, error, end] {
                 error->add(deleteFileWhenFree(deletion));
@@ -94,7 +100,21 @@ void Recording::deleteFromDatabase(
             });
         error->add(deleteFiles(std::move(free)));
         end();
-    });
+    };
+    for (const auto &[memo, merges] : std::as_const(merged))
+        MemoWork::fileOperationQueue()->async([memo = memo, merges = merges, error, end, deleteStored] {
+            const Error reason = RunningMerge::wait(merges);
+            if (!reason)
+                return deleteStored({memo});
+            // Nobody else has its sound.
+            error->add(reason);
+            Deletion::callOff(memo);
+            end();
+        });
+    if (stored.isEmpty())
+        end();
+    else
+        MemoWork::fileOperationQueue()->async([deleteStored, stored] { deleteStored(stored); });
 }
 
 void Recording::setDeleted(bool isDeleted) {
@@ -104,10 +124,6 @@ void Recording::setDeleted(bool isDeleted) {
 
 /// Memos that stay are no longer deleted, and left out of the answer.
 QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recordings, Error *error) {
-    const auto stay = [](const Pointer &memo) {
-        memo->setDeleted(false);
-        memo->scheduleNotificationOrDueIfNeeded();
-    };
     QList<Deletion> deletions;
     for (const auto &memo : recordings) {
         {
@@ -125,7 +141,7 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
             deletions.append(deletion);
         } else {
             fail(error, Error::cocoa(CocoaError::FileWriteNoPermission, kept->path));
-            stay(memo);
+            Deletion::callOff(memo);
         }
     }
     // The next start removes the files of memos that have no row any more, and gives the trash what is stored
@@ -160,7 +176,7 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
         if (isRemoved) {
             deletion.memo->databaseDidClose();
         } else {
-            stay(deletion.memo);
+            Deletion::callOff(deletion.memo);
             information.insert(deletion.memo->fileName(), informationBesideFile(*deletion.memo));
         }
         return !isRemoved;

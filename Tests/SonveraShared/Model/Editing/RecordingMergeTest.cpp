@@ -124,6 +124,53 @@ TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
                              u"New.wav"_s, u"Cancelled.m4a"_s, segments[1].file.lastPathComponent()));
 }
 
+// People delete the originals as soon as they see the new memo.
+TEST_F(RecordingMergeTest, OriginalsGoOnceTheNewMemoHasThem) {
+    const auto first = memo(u"First"_s), second = memo(u"Second"_s), lost = memo(u"Lost"_s);
+    first->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
+    first->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
+    ASSERT_TRUE(first->commitSynchronously(true));
+    ASSERT_TRUE(QFile::remove(lost->currentURL().path()));
+    const auto mergeAndDelete = [&](const QList<Recording::Pointer> &originals) {
+        MemoWork::fileOperationQueue()->suspend();
+        const auto merged = list->addRecordingMergingRecordingDescriptions(
+            {{originals[0]}, {originals[1]}}, {.format = u"m4a"_s}, u"Both"_s);
+        list->eraseAndRemoveRecording(originals[0]);
+        list->eraseAndRemoveRecordings({originals[1]});
+        MemoWork::fileOperationQueue()->resume();
+        drain();
+        return merged;
+    };
+    // Nothing has taken the sound over.
+    mergeAndDelete({first, lost});
+    EXPECT_EQ(files(), (QStringList{u"First.m4a"_s, u"Second.m4a"_s}));
+    EXPECT_TRUE(list->recordingForUid(first->uid()) && !first->isDeleted());
+
+    const auto merged = mergeAndDelete({first, second});
+    EXPECT_EQ(files(), QStringList{u"Both.m4a"_s});
+    EXPECT_NEAR(merged->duration(), 2, 0.05);
+    merged->bookmarks();
+    merged->transcription();
+    drain();
+    EXPECT_EQ(merged->transcription().formattedString(), u"Word"_s);
+    EXPECT_EQ(merged->bookmarks()->joinedText(), u"here"_s);
+}
+
+TEST_F(RecordingMergeTest, NothingIsCutBeforeItsCopyIsThere) {
+    const auto memo = this->memo(u"Memo"_s), lost = this->memo(u"Lost"_s);
+    ASSERT_TRUE(QFile::remove(lost->currentURL().path()));
+    for (const bool isCopied : {false, true}) {
+        MemoWork::fileOperationQueue()->suspend();
+        const auto copy = list->addRecordingMergingRecordingDescriptions(
+            {{memo, 0.5}, {isCopied ? memo : lost, 0.5}}, {.format = u"wav"_s}, u"Copy"_s);
+        memo->mergeRecordingDescriptions({{memo, 0, 0.5}}, {.format = u"wav"_s, .recordingOwnsFiles = true});
+        MemoWork::fileOperationQueue()->resume();
+        drain();
+        EXPECT_NEAR(memo->duration(), isCopied ? 0.5 : 1, 0.05);
+        EXPECT_NEAR(copy->duration(), isCopied ? 1 : 0, 0.05);
+    }
+}
+
 TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
     const auto whole = memo(u"Whole"_s), parts = memo(u"Parts"_s), played = memo(u"Played"_s),
                lost = memo(u"Lost"_s);

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Kernel/Error.h"
+#include "SonveraShared/Model/Editing/MemoRange.h"
+
+#include <QSet>
+
+/// A new memo that is about to get sound and notes of others. Until they are its own, these are neither
+/// deleted nor cut, which people do as soon as they see the new one. Any thread.
+class RunningMerge : public std::enable_shared_from_this<RunningMerge> {
+public:
+    using Pointer = std::shared_ptr<RunningMerge>;
+
+    /// Runs until end() is called.
+    static Pointer begin(const QList<MemoRange> &ranges);
+    /// With the reason why the new memo has got nothing, if that's so.
+    void end(const Error &reason);
+    /// Those that need something of the memo.
+    static QList<Pointer> runningWith(const Recording &memo);
+    /// Until all have ended. Answers one of their reasons.
+    static Error wait(const QList<Pointer> &merges);
+
+private:
+    QSet<const Recording *> m_sources;
+    Error m_reason;
+};
