@@ -231,6 +231,8 @@ bool MemoReplacement::copySources(Error *error) {
     m_copies = *copies;
     for (const QVariant &source : copying.userInfo().value(AudioFileConverterUnreadableURLsKey).toList())
         m_incomplete.insert(source.value<Url>());
+    if (isNewMemo())
+        readNotesOfSources(m_ranges);
     return true;
 }
 
@@ -297,12 +299,19 @@ bool MemoReplacement::compareLengths(Error *error) {
     return true;
 }
 
+void MemoReplacement::readNotesOfSources(const QList<MemoRange> &ranges) {
+    m_notesOfSources.bookmarks = bookmarksForRecordingDescriptions(ranges, m_options.playbackRate);
+    m_notesOfSources.words =
+        transcriptionForRecordingDescriptions(ranges, m_options.playbackRate, &m_notesOfSources.origin);
+}
+
 bool MemoReplacement::takeNotesOfSources() {
-    m_memo->setBookmarks(bookmarksForRecordingDescriptions(m_played, m_options.playbackRate));
-    qint64 origin = 0;
-    m_memo->setTranscription(
-        transcriptionForRecordingDescriptions(m_played, m_options.playbackRate, &origin));
-    m_memo->setTranscriptionType(origin);
+    // They follow what is played.
+    if (!m_incomplete.isEmpty())
+        readNotesOfSources(m_played);
+    m_memo->setBookmarks(m_notesOfSources.bookmarks);
+    m_memo->setTranscription(m_notesOfSources.words);
+    m_memo->setTranscriptionType(m_notesOfSources.origin);
     return true;
 }
 

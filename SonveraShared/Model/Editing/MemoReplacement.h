@@ -42,6 +42,8 @@ private:
     void removeCutPictures(const QString &formerName);
     void moveToCloud();
 
+    /// Together with the sound: rendering leaves time to cut one of them.
+    void readNotesOfSources(const QList<MemoRange> &ranges);
     /// For sources whose bookmarks or words can't be read.
     bool findUnreadableNotes(Error *error);
     /// Others have changed the sound under way.
@@ -66,6 +68,12 @@ private:
     QSet<Url> m_incomplete;
     ReservedFileName m_name;
     Url m_destination, m_rendered;
+    /// As a new memo is to get them.
+    struct {
+        BookmarkList::Pointer bookmarks;
+        SVTranscription words;
+        qint64 origin = 0;
+    } m_notesOfSources;
     /// The folder of the rendered file.
     QString m_folder;
     bool m_isNewMemoNoted = false;

@@ -171,6 +171,30 @@ TEST_F(RecordingMergeTest, NothingIsCutBeforeItsCopyIsThere) {
     }
 }
 
+TEST_F(RecordingMergeTest, ANewMemoGetsTheNotesThatWentWithItsSound) {
+    const QString longSound = folder.filePath(u"long.wav"_s);
+    saveSound(longSound, tone({44100, 1}, 100, 440));
+    const auto memo = list->addRecordingFromURL(Url::fromFilePath(longSound, false));
+    drain();
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(60, u"here"_s)}));
+    memo->setTranscription(SVTranscription({{60, 1, u"Word"_s}}));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto copy = list->addRecordingMergingRecordingDescriptions(
+        {{memo, 50}}, {.playbackRate = 2, .format = u"wav"_s}, u"Copy"_s);
+    const auto database = RecordingDatabase::open(path);
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !database->removals().isEmpty(); }, 60));
+    memo->setBookmarks(nullptr);
+    memo->setTranscription({});
+    drain();
+    EXPECT_NEAR(copy->duration(), 25, 0.1);
+    copy->bookmarks();
+    copy->transcription();
+    drain();
+    ASSERT_EQ(copy->bookmarks()->joinedText(), u"here"_s);
+    EXPECT_NEAR(copy->bookmarks()->bookmarkAtIndex(0)->position(), 5, 0.01);
+    EXPECT_EQ(copy->transcription().formattedString(), u"Word"_s);
+}
+
 TEST_F(RecordingMergeTest, FindsFilesThatOthersHaveRenamedBefore) {
     const auto whole = memo(u"Whole"_s), parts = memo(u"Parts"_s), played = memo(u"Played"_s),
                lost = memo(u"Lost"_s);
