@@ -29,11 +29,14 @@ std::optional<bool> isAnotherFile(
         fail(error, problem);
         return {};
     }
-    if (uid.isEmpty() || expected.uid.isEmpty() || uid == expected.uid)
+    const bool isNumberKnown = expected.number != 0, hasNumber = numberOfFile(url) == expected.number;
+    // An imported one names no memo until it's saved.
+    if (uid.isEmpty())
+        return isNumberKnown && !hasNumber;
+    if (expected.uid.isEmpty() || uid == expected.uid)
         return false;
     // A copy names its original until it's saved.
-    const bool isCopy =
-        expected.number != 0 && numberOfFile(url) == expected.number && list && list->recordingForUid(uid);
+    const bool isCopy = isNumberKnown && hasNumber && list && list->recordingForUid(uid);
     return !isCopy;
 }
 

@@ -11,7 +11,7 @@ struct FilesOfMemo {
 /// memo of the list other than their owner uses stay, and so do folders. Waits for those who have a file
 /// open; not for the main thread.
 ///
-/// Without an owner, which is after a crash, a file whose own uid isn't the noted one stays, too.
+/// Without an owner, which is after a crash, a file that has taken the place of the noted one stays, too.
 ///
 /// Answers the deleted owners whose first file couldn't be removed, and why; their other files stay, too.
 QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,

@@ -619,6 +619,33 @@ TEST_F(RecordingCommitTest, ADeletionIsFinishedAtTheNextStart) {
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
+TEST_F(RecordingCommitTest, WhatHasTheNameOfADeletedFileByTheNextStartStays) {
+    const auto saved = this->memo(u"saved.m4a"_s), imported = list->addRecordingFromURL(file(u"new.m4a"_s)),
+               deleted = list->addRecordingFromURL(file(u"deleted.m4a"_s));
+    drain();
+    ASSERT_TRUE(saved->commitSynchronously(true));
+    QStringList places;
+    for (const auto &memo : {saved, imported, deleted})
+        places.append(memo->currentURL().path());
+    const auto lifecycle = AppLifecycle::shared();
+    const auto state = lifecycle->state();
+    lifecycle->setState(AppLifecycle::State::Terminating);
+    list->eraseAndRemoveRecordings({saved, imported, deleted});
+    drain();
+    lifecycle->setState(state);
+    // As other programs replace files. These name no memo.
+    for (const QString &place : {places[0], places[1]}) {
+        const QString hidden = MemoFolders::absoluteFilePathFor(u".new"_s);
+        ASSERT_TRUE(QFile::copy(sound, hidden));
+        ASSERT_EQ(std::rename(qPrintable(hidden), qPrintable(place)), 0);
+    }
+    const auto next = make<RecordingListWithDBStorage>(path);
+    drain();
+    EXPECT_TRUE(QFile::exists(places[0]) && QFile::exists(places[1]));
+    EXPECT_FALSE(QFile::exists(places[2]));
+    EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
+}
+
 TEST_F(RecordingCommitTest, WhatLayBesideAFileFollowsItIntoTheTrashAtTheNextStart) {
     const Url url = MemoFolders::localReferenceURL().appendingPathComponent(u"Walk.aac"_s);
     makeSoundFile(url.path(), 1);
