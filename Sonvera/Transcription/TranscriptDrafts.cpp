@@ -34,12 +34,15 @@ void TranscriptDrafts::drop(const QString &uid) {
 }
 
 void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
-    WorkNotes::queue()->async([list] {
-        if (!list->knowsItsRecordings())
-            return;
-        for (const QString &uid : folder().keys())
-            if (!list->recordingForUid(uid))
-                folder().remove(uid);
+    // Behind a scan that may bring the memos back, such as of a database that was damaged.
+    RecordingList::listOperationQueue()->async([list] {
+        WorkNotes::queue()->async([list] {
+            if (!list->knowsItsRecordings())
+                return;
+            for (const QString &uid : folder().keys())
+                if (!list->recordingForUid(uid))
+                    folder().remove(uid);
+        });
     });
 }
 

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -378,6 +379,22 @@ TEST_F(TranscriptionEditCoordinatorTest, LeavesADraftThatWasNotShownYet) {
     editor->delegate()->transcriptionEditControllerDidCancel(editor.get());
     finishWork();
     EXPECT_EQ(textOf(open()->text), "draft");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, ADraftOutlastsADamagedDatabase) {
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    for (const QString &uid : {memo->uid(), u"gone"_s})
+        TranscriptDrafts::keep({SVTranscription({{0, 1, "draft"}})}, uid);
+    // An empty one has taken its place, and the files bring the memos back.
+    const auto next = make<RecordingListWithDBStorage>(folder.filePath("new.sql"));
+    next->updateAndAddRecordingsForReferenceLocations();
+    TranscriptDrafts::dropUnknown(next);
+    RecordingList::listOperationQueue()->drain();
+    finishWork();
+    ASSERT_TRUE(next->recordingForUid(memo->uid()));
+    EXPECT_TRUE(TranscriptDrafts::find(memo->uid()));
+    EXPECT_FALSE(TranscriptDrafts::find(u"gone"_s));
+    next->closeDatabase();
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, KeepsWhatAnotherDeviceHasWrittenMeanwhile) {
