@@ -30,6 +30,30 @@ const std::shared_ptr<DispatchQueue> &queue() {
     return queue;
 }
 
+/// Files that are on their way back. For the main thread.
+struct Restoring {
+    QSet<Url> files;
+    /// Whether some of the last ones are still in the trash.
+    bool hasFailed = false;
+    std::vector<std::function<void(bool areAllRestored)>> waiting;
+};
+
+Restoring &restoring() {
+    static auto &restoring = *new Restoring;
+    return restoring;
+}
+
+void didRestore(const QList<Url> &files, bool areAllRestored) {
+    Restoring &all = restoring();
+    all.files.subtract(QSet(files.begin(), files.end()));
+    all.hasFailed |= !areAllRestored;
+    if (!all.files.isEmpty())
+        return;
+    const bool hasFailed = std::exchange(all.hasFailed, false);
+    for (const auto &call : std::exchange(all.waiting, {}))
+        call(!hasFailed);
+}
+
 /// Runs the work off the main thread, then tells of its failure, if there was one, and goes on.
 void run(std::function<void(KTNSFileManagerTrash &, Error *)> work, std::function<void()> completion) {
     queue()->async([work = std::move(work), completion = std::move(completion)] {
@@ -85,6 +109,13 @@ bool TrashViewController::hasTrash() {
 }
 
 void TrashViewController::emptyTrash(std::function<void()> completion) {
+    if (!restoring().files.isEmpty()) {
+        // The user wants back what couldn't be restored, too.
+        restoring().waiting.push_back([completion = std::move(completion)](bool areAllRestored) {
+            areAllRestored ? emptyTrash(completion) : updateTrashSize(completion);
+        });
+        return;
+    }
     run([](KTNSFileManagerTrash &trash, Error *error) { trash.emptyTrashAndReturnError(error); },
         [completion = std::move(completion)] { updateTrashSize(completion); });
 }
@@ -221,16 +252,23 @@ void TrashViewController::restoreChecked() {
     QList<Url> files;
     for (const Item &item : checkedItems())
         files.append(item.file);
+    restoring().files.unite(QSet(files.begin(), files.end()));
     // Only what is a memo again leaves the trash.
     MemoImport::importFiles(RecordingList::sharedRecordingList(), files,
-        [reload = reloader()](const QList<Recording::Pointer> &) { reload(); });
+        [files, reload = reloader()](const QList<Recording::Pointer> &memos) {
+            didRestore(files, memos.size() == files.size());
+            reload();
+        });
     // A second press would bring them back twice.
     tableView()->deselectAll();
     updateButtons();
 }
 
 void TrashViewController::deleteChecked() {
-    const QList<Item> items = checkedItems();
+    QList<Item> items = checkedItems();
+    items.removeIf([](const Item &item) { return restoring().files.contains(item.file); });
+    if (items.isEmpty())
+        return;
     QList<Url> files;
     for (const Item &item : items)
         files += QList{item.file} + item.parts;

@@ -260,6 +260,39 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     EXPECT_EQ(list->count(), 1);
 }
 
+TEST_F(SettingsHelperTest, WhatIsBeingRestoredIsNotEmptiedWithTheTrash) {
+    for (const QString &title : {u"Walk"_s, u"Sea"_s})
+        addMemo(title);
+    list->eraseAndRemoveRecordings(list->arrayCopy());
+    finishWork();
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const QString picture = folder.filePath(u"Picture.png"_s);
+    FileManager::defaultManager().writeFile("colours", picture);
+    trash->urlForTrashingItemAtFileURL(Url::fromFilePath(picture, false));
+    const auto screen = make<TrashViewController>();
+    window->setRootViewController(make<NavigationController>(screen));
+    auto *table = screen->tableView();
+    ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 3; }));
+    const auto restoreAndEmpty = [&](const QString &title) {
+        for (int row = 0; row < table->numberOfRows(0); ++row)
+            if (table->cellForRow({0, row})->text() == title)
+                QTest::mouseClick(
+                    table->viewport(), Qt::LeftButton, {}, table->rectForRow({0, row}).center());
+        settle();
+        screen->navigationItem()->toolbarItems()[0]->perform();
+        bool hasEnded = false;
+        TrashViewController::emptyTrash([&] { hasEnded = true; });
+        EXPECT_TRUE(wait([&] { return hasEnded; }));
+        finishWork();
+    };
+    // It can't be a memo, which the user learns only now.
+    restoreAndEmpty(u"Picture"_s);
+    EXPECT_EQ(trash->recentList()->count(), 3);
+    restoreAndEmpty(u"Walk"_s);
+    EXPECT_EQ(trash->recentList()->count(), 0);
+    EXPECT_EQ(titles(), QStringList{u"Walk"_s});
+}
+
 TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     // Deleted later, with files of the same names.
     const auto deleteMemo = [&](double seconds) {
