@@ -922,8 +922,7 @@ TEST_F(RecordingListCloudTest, AnEmptyMountPointIsNoEmptyCloud) {
     EXPECT_EQ(list->count(), 1);
     ASSERT_TRUE(QDir(documents).removeRecursively() && QDir().rename(away, documents));
     ASSERT_TRUE(QFile::remove(inCloud(u"a.m4a"_s)));
-    scan();
-    EXPECT_EQ(list->count(), 0);
+    EXPECT_TRUE(becomes(QStringList()));
 }
 
 namespace {
