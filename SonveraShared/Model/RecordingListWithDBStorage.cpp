@@ -29,10 +29,10 @@ RecordingListWithDBStorage::~RecordingListWithDBStorage() {
     for (const auto &recording : index().recordings()) {
         if (recording->database())
             recording->commitRow();
-        // The row notes what else the file lacks. Soon, since whoever holds the file may be the one that lets
-        // go of the list.
+        // The row notes what else the file lacks. Never at once: whoever lets go of the list may hold the
+        // file, or be loading another memo.
         if (recording->areBookmarksDirty())
-            recording->commitSynchronously(false);
+            MemoWork::fileOperationQueue()->async([recording] { recording->commitSynchronously(false); });
         recording->databaseDidClose();
     }
 }

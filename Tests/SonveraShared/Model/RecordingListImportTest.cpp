@@ -3,6 +3,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
@@ -104,6 +105,31 @@ TEST_F(RecordingListImportTest, ObserversMayWaitForWhoeverReadsTheMemo) {
         ObservePrior);
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
     EXPECT_EQ(stars, 6);
+}
+
+// Whoever reads a memo then has the list's last pointer.
+TEST_F(RecordingListImportTest, MayEndWhileAMemoIsLoaded) {
+    auto ending = make<RecordingListWithDBStorage>(folder.filePath(u"ending.sql"_s));
+    const auto memo = [&](const QString &name) {
+        sound(MemoFolders::absoluteFilePathFor(name));
+        const auto memo = ending->addRecording();
+        memo->setFileName(name, false);
+        return memo;
+    };
+    const auto loaded = memo(u"loaded.m4a"_s), unsaved = memo(u"unsaved.m4a"_s);
+    unsaved->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, u"Here"_s)}));
+    settle();
+    ASSERT_TRUE(unsaved->areBookmarksDirty());
+    const auto reader = std::make_shared<Reader>(loaded->currentURL(), [&] { ending = nullptr; });
+    FileCoordinator::addPresenter(reader);
+    MemoWork::fileOperationQueue()->async([loaded] { loaded->hydrateBookmarks(); });
+    settle();
+    FileCoordinator::removePresenter(reader.get());
+    EXPECT_FALSE(ending);
+    const auto saved =
+        RecordingFile::recordingFileWithURL(unsaved->currentURL())->loadBookmarksAndReturnError();
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(saved->count(), 1);
 }
 
 TEST_F(RecordingListImportTest, MovesAFileIntoTheFolder) {
