@@ -59,15 +59,20 @@ void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
         return;
     QVariantMap information;
     const EditList editList = sourceFileDescriptions();
+    const double duration = this->duration();
+    const bool isRecordedInto = m_askedWriteCoordinations > 0;
     FileCoordinator coordinator(filePresenter());
     coordinator.read(
         currentURL(), 0, [&](const Url &url) { information = fileInfoDictionaryFromURL(url, editList); });
+    // The recorder is ahead of the file, and has it read again when it's closed.
+    if (isRecordedInto)
+        return;
     // Sound came or went meanwhile, and the memo is as long as whoever did that says.
-    if (sourceFileDescriptions() != editList)
+    if (sourceFileDescriptions() != editList || this->duration() != duration)
         return queueFileInfoDataRecalculation();
     if (!information.contains(durationKey) || !information.contains(fileSizeKey))
         return;
-    const bool isOther = information.value(durationKey).toDouble() != duration() ||
+    const bool isOther = information.value(durationKey).toDouble() != duration ||
                          information.value(RecordingFileAudioPropertyKeySampleRate).toDouble() !=
                              value(&RecordingRow::sampleRate) ||
                          information.value(fileSizeKey).toULongLong() != fileSize();

@@ -711,6 +711,19 @@ TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
     EXPECT_NEAR(memo->duration(), 1, 0.01);
 }
 
+// A screen's first look at a new memo may be told after all of it was recorded.
+TEST_F(RecordingCommitTest, IsAsLongAsItsRecorderSays) {
+    const auto memo = this->memo(u"Take.wav"_s);
+    MemoFileAccess recorder = memo->coordinateWritingURLError();
+    ASSERT_TRUE(recorder);
+    memo->setDuration(5);
+    memo->recalculateFileInfoData();
+    EXPECT_EQ(memo->duration(), 5);
+    recorder = {};
+    memo->recalculateFileInfoData();
+    EXPECT_NEAR(memo->duration(), 1, 0.01);
+}
+
 // The download may go on later, which needs what is there.
 TEST_F(RecordingCommitTest, LeavesAHalfDownloadedFileAloneAndThenKeepsItInTheTrash) {
     const auto memo = this->memo(u"Half.m4a"_s);
