@@ -269,7 +269,9 @@ TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
     ASSERT_TRUE(notes.write(identifier, {{u"File"_s, walk.toString()}}, WorkNotes::Outlives::Program));
     ASSERT_TRUE(QFile::remove(walk.path()));
     std::thread([&] { MemoImport::importInbox(list); }).join();
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return notes.keys().isEmpty(); }, 60));
+    // The alert is the last that comes of it.
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !alerts.isEmpty(); }, 60));
+    EXPECT_TRUE(notes.keys().isEmpty());
     finishMemoWork();
     EXPECT_EQ(list->count(), 1);
     EXPECT_TRUE(QDir(inbox).isEmpty());
