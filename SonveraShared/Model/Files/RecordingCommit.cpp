@@ -115,15 +115,16 @@ void Recording::saveFileWhenFree() {
         return;
     if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree()) {
         saveFile(hold);
-    } else if (!m_isSaveWaiting.exchange(true)) {
-        noteUnsavedBookmarks();
-        if (database())
-            commitRow();
+        return;
+    }
+    noteUnsavedBookmarks();
+    if (Error error; database() && !commitRow(&error))
+        saveFailed(error);
+    if (!m_isSaveWaiting.exchange(true))
         m_fileLock->whenFree([self = sharedFrom(this)] {
             self->m_isSaveWaiting = false;
             self->saveFileWhenFree();
         });
-    }
 }
 
 void Recording::saveFileLater(double seconds) {
@@ -141,8 +142,9 @@ void Recording::noteSoon() {
             if (self->areBookmarksDirty())
                 self->hydrateBookmarks();
             self->noteUnsavedBookmarks();
-            if (self->database())
-                self->commitRow();
+            // The file may have room for it; if not, the user hears of it.
+            if (self->database() && !self->commitRow())
+                self->saveFileLater(secondsBetweenLooks);
         });
     });
 }
@@ -208,8 +210,10 @@ bool Recording::commitRow(
         saveFileLater(secondsToMakeRoom);
     const std::lock_guard lock(m_valuesLock);
     m_row.primaryKey = row.primaryKey;
-    if (isSaved)
+    if (isSaved) {
         m_rowChanges.wereSaved(changes);
+        m_unsavedSince = 0;
+    }
     if (isStoreBehind)
         markChanged(Row);
     return isSaved;
@@ -236,8 +240,8 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (!url || isWrittenByOthers(url.path())) {
         // Until then, a restart must cost nothing.
         noteUnsavedBookmarks();
-        if (database())
-            commitRow();
+        if (Error problem; database() && !commitRow(&problem))
+            saveFailed(problem);
         if (!url)
             return fail(error, Error::cocoa(CocoaError::UbiquityServerNotAvailable));
         // Another program is still copying it here, or recording into it: what it writes would be lost.
@@ -248,8 +252,10 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     Unsaved unsaved = whatFileLacks(&problem);
     // After a crash, edits that the row still notes would be made a second time, and own bookmarks be taken
     // for somebody else's.
-    if ((m_transcript.isRowBehind() || m_bookmarks.isRowBehind()) && database() && !commitRow(error))
-        return false;
+    if ((m_transcript.isRowBehind() || m_bookmarks.isRowBehind()) && database() && !commitRow(&problem)) {
+        saveFailed(problem);
+        return fail(error, problem);
+    }
 
     FileCoordinator coordinator(filePresenter());
     coordinator.write(
@@ -289,8 +295,8 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         renameFileUsingTitle(hold, &problem);
     // The database is vaguer about its failures.
     const Error problemOfFile = problem;
-    const bool isRowSaved = !database() || commitRow(&problem);
-    if (problem && !problem.isNoSuchFile() && !isRowSaved && isFileUnsaved())
+    const bool hasRow = bool(database()), isRowSaved = !hasRow || commitRow(&problem);
+    if (problem && !problem.isNoSuchFile() && !(hasRow && isRowSaved) && isFileUnsaved())
         saveFailed(problemOfFile ? problemOfFile : problem);
     else
         m_unsavedSince = 0;

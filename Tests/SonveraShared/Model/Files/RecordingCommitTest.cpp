@@ -215,24 +215,38 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
     });
     const auto memo = this->memo(u"a.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
-    memo->setStar(3);
-    execute(u"CREATE TRIGGER full BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT,''); END"_s);
-    {
-        const FailingFileWrites full(1);
-        EXPECT_FALSE(memo->commitSynchronously(true));
-        EXPECT_EQ(alerts.size(), 0);
-        for (int i = 0; i < 2; ++i) {
-            MainLoop::shared().advance(10);
-            drain();
+    const std::function<void()> changes[] = {
+        [&] {
+            memo->setStar(3);
+            EXPECT_FALSE(memo->commitSynchronously(true));
+        },
+        // Nobody saves these by themselves, and the row is asked first.
+        [&] {
+            memo->setBookmarks(
+                BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
+        },
+    };
+    for (const auto &change : changes) {
+        execute(u"CREATE TRIGGER full BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT,''); END"_s);
+        alerts.clear();
+        {
+            const FailingFileWrites full(1);
+            change();
+            EXPECT_EQ(alerts.size(), 0);
+            for (int i = 0; i < 3; ++i) {
+                MainLoop::shared().advance(10);
+                drain();
+            }
         }
+        ASSERT_EQ(alerts.size(), 1);
+        EXPECT_TRUE(alerts.first().contains(memo->title()));
+        if (&change == std::begin(changes))
+            EXPECT_TRUE(alerts.first().contains(u"The disk is full."_s)) << qPrintable(alerts.first());
+        execute(u"DROP TRIGGER full"_s);
+        MainLoop::shared().advance(600);
+        drain();
+        EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty() || memo->areBookmarksDirty());
     }
-    ASSERT_EQ(alerts.size(), 1);
-    EXPECT_TRUE(alerts.first().contains(memo->title()));
-    EXPECT_TRUE(alerts.first().contains(u"The disk is full."_s)) << qPrintable(alerts.first());
-    execute(u"DROP TRIGGER full"_s);
-    MainLoop::shared().advance(100);
-    drain();
-    EXPECT_FALSE(memo->isFileDirty() || memo->isDatabaseDirty());
 }
 
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
