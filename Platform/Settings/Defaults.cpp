@@ -24,7 +24,7 @@ const QString Defaults::didChange = u"NSUserDefaultsDidChangeNotification"_s;
 
 namespace {
 
-constexpr double writeDelaySeconds = 0.5;
+constexpr double writeDelaySeconds = 0.5, retryDelaySeconds = 60;
 /// So long the end waits for the store of secrets.
 constexpr double longestEndSeconds = 3;
 
@@ -176,9 +176,23 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     }
 
     void write() {
-        writeFile();
+        if (!writeFile())
+            retryLater();
         writeSecrets();
         tellTroubles();
+    }
+
+    /// The disk may have room again long before the next change, and the program needn't come to its end.
+    void retryLater() {
+        if (isRetryWaiting.exchange(true))
+            return;
+        const auto retry = whileAlive(this, [](Private &self) {
+            self.isRetryWaiting = false;
+            self.write();
+        });
+        MainLoop::shared()
+            .after(retryDelaySeconds, [retry] { DispatchQueue::global()->async(retry); })
+            .release();
     }
 
     bool writeFile() {
@@ -410,7 +424,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     quint64 writtenChange = 0;
     /// Held while the store of secrets is written; never while the file waits for it.
     std::mutex secretsMutex;
-    std::atomic<bool> areSecretsPosted = false, hasEnded = false;
+    std::atomic<bool> areSecretsPosted = false, hasEnded = false, isRetryWaiting = false;
 
     mutable std::mutex mutex;
     quint64 lastChange = 0;
@@ -574,6 +588,8 @@ void Defaults::setTroubleHandler(std::function<void(Trouble)> handler) {
 
 bool Defaults::synchronize() {
     const bool isWritten = d->writeFile();
+    if (!isWritten)
+        d->retryLater();
     d->writeSecretsSoon();
     d->tellTroubles();
     return isWritten;

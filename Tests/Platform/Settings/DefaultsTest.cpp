@@ -116,6 +116,8 @@ TEST_F(DefaultsTest, TellsWhoFollowsAKeyOnceOfSeveralChanges) {
 }
 
 TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
+    MainLoop::shared().useManualClock();
+    const auto clock = qScopeGuard([] { MainLoop::shared().useSystemClock(); });
     Defaults defaults(path);
     QList<Defaults::Trouble> troubles;
     defaults.setTroubleHandler([&](Defaults::Trouble trouble) { troubles << trouble; });
@@ -127,8 +129,10 @@ TEST_F(DefaultsTest, ReportsWhatItCannotKeep) {
     EXPECT_FALSE(defaults.synchronize());
     EXPECT_EQ(troubles, QList{Defaults::Trouble::Unsaved});
     EXPECT_EQ(defaults.integer(u"a"_s), 1);
+    // It needs no further change, nor the program's end.
     QDir(path).removeRecursively();
-    EXPECT_TRUE(defaults.synchronize());
+    MainLoop::shared().advance(100);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return QFile::exists(path); }, 60));
     EXPECT_EQ(Defaults(path).integer(u"a"_s), 1);
 
     QFile file(path);
