@@ -248,6 +248,22 @@ Recording::Pointer importFile(
     return takeCopy(import.list, copy, error, name);
 }
 
+/// Whoever sees the memos may delete the originals, such as on a recorder. Nobody waits for it.
+void bringToDisk(const QList<Recording::Pointer> &memos) {
+    DispatchQueue::global()->async([memos] {
+        QList<MemoImport::Failure> failures;
+        for (const auto &memo : memos) {
+            const Url url = memo->currentURL();
+            Error error;
+            DiskFile file;
+            if (!(file.open(url.path(), DiskFile::Mode::Reading, &error) && file.sync(&error)) &&
+                !error.isNoSuchFile())
+                failures.append({url.lastPathComponent(), UserAlert::reasonOf(error)});
+        }
+        MemoImport::tellFailures(failures);
+    });
+}
+
 /// The formats of the data that are sound, with the extensions of their files.
 QList<std::pair<QString, QString>> soundFormats(const QMimeData *data) {
     QList<std::pair<QString, QString>> found;
@@ -376,6 +392,7 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
             ArrivingMemos::shared()->remove(memo);
         progress->setProgressFinishedWithError();
         MemoImport::tellFailures(failures);
+        bringToDisk(memos);
         if (completion)
             MainLoop::shared().post([completion, memos] { completion(memos); });
     });

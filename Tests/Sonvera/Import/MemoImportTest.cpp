@@ -115,6 +115,26 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
     EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre());
 }
 
+TEST_F(MemoImportTest, BringsCopiesToTheDiskAndTellsWhereThatFails) {
+    struct LosingDisk : FileWrites {
+        LosingDisk() { replace(this); }
+        ~LosingDisk() override { withdraw(); }
+        int sync(int file) override {
+            const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(file));
+            if (!path.endsWith(u".wav"))
+                return FileWrites::sync(file);
+            errno = EIO;
+            return -1;
+        }
+    } const disk;
+    const QList<Url> files{file(u"Walk.m4a"_s), file(u"Talk.wav"_s)};
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, files, completion); }),
+        ElementsAre(u"Walk"_s, u"Talk"_s));
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !alerts.isEmpty(); }, 60));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].startsWith(u"Talk.wav: ")) << qPrintable(alerts[0]);
+}
+
 TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {
     struct Screens : QuietScreens {
         void presentRecordingAndStartPlaying(const Recording::Pointer &memo, bool) override { shown = memo; }
