@@ -63,6 +63,8 @@ constexpr int MostAttempts = 10;
 constexpr double TimeBetweenAttempts = 30;
 /// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
 constexpr double LongestWindowDelay = 0.01;
+/// So long a window that is closed waits for transcripts to reach their memos.
+constexpr double MostSecondsToStore = 5;
 
 constexpr qint64 ScreenStaysOn = 2;
 /// What the desktop may put above a window, at most.
@@ -151,9 +153,14 @@ public:
     }
 
 protected:
-    bool eventFilter(QObject *, QEvent *event) override {
+    bool eventFilter(QObject *window, QEvent *event) override {
         if (event->type() != QEvent::Close || m_closesAnyway)
             return false;
+        // First, open sheets give their memos what was entered. A lock stays until the window goes.
+        if (!m_window->isLocked()) {
+            window->event(event);
+            MainLoop::shared().runUntil(TranscriptionTaskCoordinator::areAllStored, MostSecondsToStore);
+        }
         Error error;
         for (const auto &memo : m_list->arrayCopy())
             if (memo->database() && !memo->isDeleted() && !memo->commitRow(&error))

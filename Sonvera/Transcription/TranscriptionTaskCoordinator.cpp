@@ -33,6 +33,9 @@ const std::shared_ptr<DispatchQueue> &notes() {
     return queue;
 }
 
+/// Transcripts on the way to their memos.
+std::atomic<int> storedNow = 0;
+
 void forgetNotesOf(const QString &recordingUid) {
     for (const MissingWords::Note &note : MissingWords::all())
         if (note.isWholeMemo && note.recordingUid == recordingUid)
@@ -212,8 +215,12 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
     // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
     const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_s);
+    ++storedNow;
     DispatchQueue::global()->async([=] {
-        const QScopeGuard end([=] { lifecycle->endBackgroundTask(work); });
+        const QScopeGuard end([=] {
+            --storedNow;
+            lifecycle->endBackgroundTask(work);
+        });
         if (recording->isDeleted()) {
             keepWordsOfDeletedMemo(recording->title(), transcription);
             TranscriptDrafts::drop(recording->uid());
@@ -239,4 +246,8 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
         }
         recording->commit();
     });
+}
+
+bool Task::areAllStored() {
+    return storedNow == 0;
 }

@@ -41,6 +41,8 @@ public:
     /// `former`, beside what another device has made of that meanwhile; nothing stands for whatever is there.
     static void store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
         const Recording::Pointer &recording);
+    /// Whether each one that was given to store() has reached its memo.
+    static bool areAllStored();
 
 private:
     void begin(const SVSpeechRecognizerService::Pointer &service);

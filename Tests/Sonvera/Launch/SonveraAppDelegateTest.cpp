@@ -1,6 +1,7 @@
 #include "Sonvera/Launch/SonveraAppDelegate.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Services/KTCheckIn.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
@@ -9,8 +10,10 @@
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PeerServer.h"
@@ -156,6 +159,18 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         EXPECT_EQ(coordinator->isRunning(), !isPaused);
         EXPECT_EQ(coordinator->recording(), recorded);
     }
+    // What stands in a sheet has reached its memo when the window finds out whether it may go.
+    const SQLite::Database database = SQLite::open(list->databasePath(), std::chrono::seconds(5));
+    const auto execute = [&](const char *text) { return SQLite::execute(database.get(), text); };
+    ASSERT_TRUE(execute("CREATE TRIGGER full BEFORE UPDATE ON recordings BEGIN SELECT RAISE(ABORT,''); END"));
+    presentTitleSheet(window.rootViewController(), memo);
+    TextField *field = nullptr;
+    ASSERT_TRUE(wait([&] { return (field = dynamic_cast<TextField *>(window.focusWidget())) != nullptr; }));
+    field->setText(u"Entered"_s);
+    EXPECT_FALSE(window.close());
+    EXPECT_EQ(memo->title(), u"Entered"_s);
+    ASSERT_TRUE(execute("DROP TRIGGER full"));
+    EXPECT_TRUE(window.close());
     AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
     EXPECT_FALSE(coordinator->isRunning());
 }
