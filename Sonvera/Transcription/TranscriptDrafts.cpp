@@ -19,13 +19,16 @@ WorkNotes folder() {
 
 } // namespace
 
-void TranscriptDrafts::keep(const Draft &draft, const QString &uid, const std::function<void()> &wasKept) {
-    WorkNotes::queue()->async([draft, uid, wasKept] {
+void TranscriptDrafts::keep(
+    const Draft &draft, const QString &uid, const std::function<void(const Error &)> &completion) {
+    WorkNotes::queue()->async([draft, uid, completion] {
         QVariantMap note = {{wordsKey, draft.words.VTTString()}};
         if (draft.former)
             note.insert(formerKey, draft.former->VTTString());
-        if (folder().write(uid, note, WorkNotes::Outlives::PowerLoss) && wasKept)
-            wasKept();
+        Error error;
+        folder().write(uid, note, WorkNotes::Outlives::PowerLoss, &error);
+        if (completion)
+            completion(error);
     });
 }
 

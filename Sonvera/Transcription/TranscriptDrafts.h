@@ -12,8 +12,8 @@ struct Draft {
     std::optional<SVTranscription> former = {};
 };
 
-/// Return at once; what they do happens in their order.
-void keep(const Draft &draft, const QString &uid, const std::function<void()> &wasKept = {});
+/// Return at once; what they do happens in their order. The completion hears why it couldn't be kept, if so.
+void keep(const Draft &draft, const QString &uid, const std::function<void(const Error &)> &completion = {});
 void drop(const QString &uid);
 /// Drops drafts of memos that aren't there any more.
 void dropUnknown(const RecordingList::Pointer &list);

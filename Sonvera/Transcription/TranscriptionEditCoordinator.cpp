@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIAlertCoordinator.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
@@ -137,7 +138,22 @@ void Coordinator::keepDraft() {
     if (!editor)
         return;
     m_hasDraft = true;
-    TranscriptDrafts::keep({editor->transcription(), m_loaded}, m_recording->uid());
+    TranscriptDrafts::keep({editor->transcription(), m_loaded}, m_recording->uid(),
+        postedWhileAlive(this, &Coordinator::didKeepDraft));
+}
+
+void Coordinator::didKeepDraft(const Error &error) {
+    m_failedDrafts = error ? m_failedDrafts + 1 : 0;
+    if (!error || !isRunning())
+        return;
+    transcriptionEditControllerDidModifyTranscription(nullptr);
+    // What fails only for a moment is nothing to tell of.
+    if (m_failedDrafts == 2)
+        UserAlert{localizedText(u"SavingFailedTitle"_s),
+            format(localizedText(u"SavingFailedMessage"_s), m_recording->title()) + u'\n' +
+                UserAlert::reasonOf(error),
+            {}}
+            .present();
 }
 
 void Coordinator::transcriptionEditControllerDidRequestTranscription(TranscriptionEditController *) {

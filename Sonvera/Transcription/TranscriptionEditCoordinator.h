@@ -35,6 +35,8 @@ private:
     void didLoad(const SVTranscription &transcription, const std::optional<TranscriptDrafts::Draft> &draft);
     void loadingDidFail(const Error &error);
     void keepDraft();
+    /// Tries again, and tells the user what a crash would cost.
+    void didKeepDraft(const Error &error);
     void startTask();
 
     Recording::Pointer m_recording;
@@ -51,6 +53,7 @@ private:
     bool m_hasDraft = false;
     /// While there are changes that the draft lacks.
     Timer m_draftTimer;
+    int m_failedDrafts = 0;
     Observation m_observation;
 };
 

@@ -196,7 +196,11 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
         forgetNote();
     if (const auto delegate = m_delegate.lock()) {
         if (!error)
-            TranscriptDrafts::keep({transcription, m_former}, m_recording->uid(), forgetNote);
+            TranscriptDrafts::keep(
+                {transcription, m_former}, m_recording->uid(), [forgetNote](const Error &failure) {
+                    if (!failure)
+                        forgetNote();
+                });
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
     } else if (!error && isStillWanted) {
         store(transcription, m_former, m_recording);

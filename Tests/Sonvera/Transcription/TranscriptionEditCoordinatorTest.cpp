@@ -1,6 +1,7 @@
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/ClassRegistry.h"
@@ -12,6 +13,7 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/Sounds.h"
 
@@ -250,6 +252,36 @@ TEST_F(TranscriptionEditCoordinatorTest, ACrashCostsNoWordsUnlessTheyWereCancell
     editor = open();
     EXPECT_EQ(textOf(editor->text), "newer");
     EXPECT_FALSE(editor->isDirty);
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, TellsOfWordsThatACrashWouldCost) {
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
+    const auto presenter = qScopeGuard([] { UserAlert::presenter() = {}; });
+    const auto editor = open();
+    const auto type = [&](const QString &words) {
+        editor->text = SVTranscription({{0, 1, words}});
+        editor->delegate()->transcriptionEditControllerDidModifyTranscription(editor.get());
+    };
+    const auto pass = [] {
+        settle(5);
+        WorkNotes::queue()->drain();
+        settle();
+    };
+    {
+        const FailingFileWrites full(1);
+        type("one");
+        pass();
+        type("two");
+        for (int i = 0; i < 3; ++i)
+            pass();
+        ASSERT_EQ(alerts.size(), 1);
+        EXPECT_TRUE(alerts.first().contains("The disk is full.")) << qPrintable(alerts.first());
+    }
+    // Without another letter.
+    pass();
+    EXPECT_EQ(textOf(TranscriptDrafts::find(memo->uid()).value_or(TranscriptDrafts::Draft()).words), "two");
+    EXPECT_EQ(alerts.size(), 1);
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithoutTheEditor) {
