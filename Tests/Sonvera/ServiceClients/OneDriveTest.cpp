@@ -11,6 +11,7 @@
 
 #include <QJsonDocument>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include <gmock/gmock.h>
 
@@ -128,7 +129,11 @@ TEST_F(OneDriveTest, SendsInPiecesWhatIsTooLargeAndGoesOnWhereItStopped) {
         server->control("fault", tooLarge);
         EXPECT_FALSE(store->createFileAtURL(at("large"), MappedFile("x"), {}, &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
-        EXPECT_EQ(server->requests(session).filter("DELETE").size(), 1) << "No session is left behind";
+        // No session is left behind; nobody waits for that.
+        const auto discarded = [&] { return server->requests(session).filter("DELETE").size(); };
+        for (int round = 0; discarded() == 0 && round < 300; ++round)
+            QThread::msleep(100);
+        EXPECT_EQ(discarded(), 1);
         server->control("fault", tooLarge);
         EXPECT_TRUE(store->createFileAtURL(at("large"), MappedFile("x"), {{KTNSFileVersion, "1"}}, &error));
         EXPECT_EQ(store->contentsAtURL(file).toByteArray(), "x");
