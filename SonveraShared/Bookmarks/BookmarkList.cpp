@@ -66,6 +66,12 @@ Bookmark::Pointer BookmarkList::addBookmarkAtPosition(double position) {
 
 void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
     const auto old = bookmarks();
+    QHash<QString, QList<qsizetype>> byLine;
+    for (qsizetype i = 0; i < old.size(); ++i)
+        byLine[inOneLine(old[i]->text())].append(i);
+    const auto liesBeforeEndOfSecond = [&](qsizetype index, const Bookmark::Pointer &second) {
+        return index < old.size() && old[index]->position() - second->position() < 1;
+    };
     IndexSet kept;
     QList<Bookmark::Pointer> added;
     qsizetype cursor = 0;
@@ -75,12 +81,12 @@ void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
         // Of several, one that nobody took yet: lines that were written from one second belong to different
         // ones.
         qsizetype found = -1;
-        for (qsizetype i = cursor; i < old.size() && old[i]->position() - bookmark->position() < 1; ++i) {
-            if (inOneLine(old[i]->text()) != inOneLine(bookmark->text()))
-                continue;
-            if (found < 0 || !kept.contains(i))
-                found = i;
-            if (!kept.contains(i))
+        const QList<qsizetype> same = byLine.value(inOneLine(bookmark->text()));
+        for (auto i = std::ranges::lower_bound(same, cursor);
+             i != same.end() && liesBeforeEndOfSecond(*i, bookmark); ++i) {
+            if (found < 0 || !kept.contains(*i))
+                found = *i;
+            if (!kept.contains(*i))
                 break;
         }
         if (found < 0)
@@ -91,17 +97,26 @@ void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
             kept.insert(found);
     }
     // A line whose text was corrected is still the bookmark of its time.
+    const QSet<Bookmark::Pointer> known(old.begin(), old.end());
+    QHash<qint64, QVariant> corrected;
+    IndexSet places;
+    cursor = 0;
     added.removeIf([&](const auto &bookmark) {
-        for (qsizetype i = 0; i < old.size(); ++i) {
-            const double later = old[i]->position() - bookmark->position();
-            if (kept.contains(i) || old.contains(bookmark) || later < 0 || later >= 1)
-                continue;
-            replaceObjectAtIndex(i, variantOf(old[i]->bookmarkByChangingText(bookmark->text())));
-            kept.insert(i);
-            return true;
-        }
-        return false;
+        if (known.contains(bookmark))
+            return false;
+        while (
+            cursor < old.size() && (kept.contains(cursor) || old[cursor]->position() < bookmark->position()))
+            ++cursor;
+        if (!liesBeforeEndOfSecond(cursor, bookmark))
+            return false;
+        corrected.insert(cursor, variantOf(old[cursor]->bookmarkByChangingText(bookmark->text())));
+        places.insert(cursor);
+        kept.insert(cursor);
+        return true;
     });
+    // Whoever follows the list looks at all of it after each change, so there are few.
+    replaceObjectsAtIndexes(
+        &places, [&](const QVariant &, qint64 index, bool *) { return corrected.value(index); });
     // Who observes the list removes the pictures of bookmarks that leave it, so those that stay never leave.
     IndexSet removed;
     for (qsizetype i = 0; i < old.size(); ++i) {
@@ -109,8 +124,7 @@ void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
             removed.insert(i);
     }
     removeObjectsAtIndexes(removed);
-    std::for_each(
-        added.rbegin(), added.rend(), [this](const auto &bookmark) { addObject(variantOf(bookmark)); });
+    addObjectsFromSortedArray(*listWithBookmarks(added));
 }
 
 KTNSSortedArray::OrderingBlock BookmarkList::comparatorWithTime(const MediaTime &time) {

@@ -290,18 +290,25 @@ void KTNSSortedArray::setPreSortedArray(const QVariantList &elements) {
 
 void KTNSSortedArray::addObjectsFromSortedArray(const KTNSSortedArray &other) {
     const QVariantList added = other.m_elements;
-    qint64 next = 0;
-    if (!isEmpty()) {
-        const QVariant last = lastObject();
-        while (next < added.size() && m_comparator(last, added[next]) == 1)
-            addObject(added[next++]);
-    }
-    if (next == added.size())
+    if (added.isEmpty())
         return;
-    const QVariantList rest = added.sliced(next);
-    ChangeScope change(
-        this, KTNSSortedArrayArrayKey, Change::Kind::Insertion, IndexSet::range(count(), rest.size()));
-    m_elements.append(rest);
+    QVariantList all;
+    all.reserve(count() + added.size());
+    IndexSet places;
+    auto next = added.cbegin();
+    const auto addNext = [&] {
+        places.insert(all.size());
+        all.append(*next++);
+    };
+    for (const QVariant &element : std::as_const(m_elements)) {
+        while (next != added.cend() && m_comparator(element, *next) == 1)
+            addNext();
+        all.append(element);
+    }
+    while (next != added.cend())
+        addNext();
+    ChangeScope change(this, KTNSSortedArrayArrayKey, Change::Kind::Insertion, places);
+    m_elements = all;
 }
 
 QVariant KTNSSortedArray::valueForKey(const QString &key) const {

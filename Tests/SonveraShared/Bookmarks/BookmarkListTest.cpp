@@ -70,6 +70,22 @@ TEST(BookmarkListTest, KeepsIdentitiesThroughAnEditedText) {
     EXPECT_EQ(list->bookmarkAtIndex(0)->text(), "Introduction");
     EXPECT_EQ(list->bookmarkAtIndex(0)->imageData(), "picture");
     EXPECT_EQ(list->bookmarkAtIndex(0)->uid(), before[0]->uid());
+
+    // Thousands are no reason to wait.
+    QString lines, later, corrected;
+    for (int i = 0; i < 3000; ++i) {
+        lines += u"%1 line %2\n"_s.arg(10 * i).arg(i);
+        later += u"%1 line %2\n"_s.arg(10 * i + 5).arg(i);
+        corrected += u"%1 word %2\n"_s.arg(10 * i + 5).arg(i);
+    }
+    list->setSortedArray(*listOf(lines));
+    for (const QString &text : {later, corrected}) {
+        changes = 0;
+        list->replaceAndReuseBookmarksWithList(*listOf(text));
+        EXPECT_EQ(list->textRepresentationIncludingMilliseconds(false),
+            listOf(text)->textRepresentationIncludingMilliseconds(false));
+        EXPECT_LE(changes, 2);
+    }
 }
 
 TEST(BookmarkListTest, ReadsAndWritesLines) {

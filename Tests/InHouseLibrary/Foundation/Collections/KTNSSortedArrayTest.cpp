@@ -93,7 +93,7 @@ TEST(KTNSSortedArray, KeepsItsOrderAndTellsEachChangeOnce) {
     EXPECT_EQ(array->array(), (QVariantList{5, 4, 3, 2.5, 1}));
     EXPECT_EQ(notices.lines,
         (QStringList{u"insert 0"_s, u"insert 1"_s, u"insert 1"_s, u"insert 1"_s, u"remove 0"_s, u"remove 0"_s,
-            u"replace 0"_s, u"insert 0"_s, u"insert 3 4"_s, u"remove 0 1 2 3 4"_s, u"insert 0 1 2 3 4"_s}));
+            u"replace 0"_s, u"insert 0 3 4"_s, u"remove 0 1 2 3 4"_s, u"insert 0 1 2 3 4"_s}));
 }
 
 TEST(KTNSSortedArray, FindsAnObjectThatChangedRatherThanItsEquals) {
