@@ -39,20 +39,23 @@ QString uidOf(const QVariant &element) {
     return bookmark ? bookmark->uid() : QString();
 }
 
-bool isSame(const Bookmark &one, const Bookmark &other) {
+/// Whether the list has such a bookmark, with the same uid if that counts. There may be thousands, and
+/// somebody waits for the lock meanwhile.
+bool hasSame(const QList<Bookmark::Pointer> &sorted, const Bookmark &bookmark, bool withSameUid = false) {
     // Files keep milliseconds, or frames.
     constexpr double sameMoment = 0.002;
-    return std::abs(one.position() - other.position()) < sameMoment &&
-           (one.text() == other.text() || (one.text().isEmpty() && other.text().isEmpty()));
+    const double position = bookmark.position();
+    for (auto near = std::ranges::lower_bound(sorted, position - sameMoment, {}, &Bookmark::position);
+         near != sorted.end() && (*near)->position() < position + sameMoment; ++near)
+        if ((*near)->text() == bookmark.text() && (!withSameUid || (*near)->uid() == bookmark.uid()))
+            return true;
+    return false;
 }
 
 /// Bookmarks of the first list that the second one lacks. Other programs don't keep their uids.
 QList<Bookmark::Pointer> without(const QList<Bookmark::Pointer> &one, const QList<Bookmark::Pointer> &other) {
     QList<Bookmark::Pointer> rest = one;
-    rest.removeIf([&](const auto &bookmark) {
-        return std::any_of(
-            other.begin(), other.end(), [&](const auto &kept) { return isSame(*bookmark, *kept); });
-    });
+    rest.removeIf([&](const auto &bookmark) { return hasSame(other, *bookmark); });
     return rest;
 }
 
@@ -215,10 +218,8 @@ bool MemoBookmarks::takeChangesOfOthers(const BookmarkList &present, const QByte
     const auto added = without(without(unknown, bookmarkListOf(m_inFile.savedPerhaps)->bookmarks()), own);
     m_inFile = {fileState, present.array()};
     // A bookmark that was changed here, too, stays.
-    const qsizetype removedCount = own.removeIf([&](const auto &bookmark) {
-        return std::any_of(removed.begin(), removed.end(),
-            [&](const auto &gone) { return gone->uid() == bookmark->uid() && isSame(*gone, *bookmark); });
-    });
+    const qsizetype removedCount =
+        own.removeIf([&](const auto &bookmark) { return hasSame(removed, *bookmark, true); });
     if (removedCount == 0 && added.isEmpty())
         return false;
     QSet<QString> uids;
