@@ -15,8 +15,8 @@ constexpr qsizetype longestHead = 64 * 1024;
 constexpr std::chrono::seconds patienceForHead(30), patienceBetweenRequests(60);
 /// For the next bytes of a body, which a network drive sends as its user's program writes them.
 constexpr std::chrono::minutes patienceInBody(10);
-/// What fits into memory before anybody has looked at it.
-constexpr qsizetype longestFullBody = 1024 * 1024;
+/// What fits into memory before anybody has looked at it. As a tree of XML it takes a hundred times the room.
+constexpr qsizetype longestFullBody = 64 * 1024;
 /// Handlers get pieces of this size at least, apart from the first and the last one.
 constexpr qsizetype smallestPiece = 100'000;
 constexpr quint64 replyPiece = 0x50000;

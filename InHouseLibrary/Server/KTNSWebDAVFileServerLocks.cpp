@@ -17,15 +17,17 @@ QString tokenFromIf(const QString &field) {
     return tokenIn(field.mid(field.indexOf(u'(') + 1));
 }
 
+/// Null for one that is too long to be told with every file.
 QString ownerIn(const KTNSXMLTreeNode::Pointer &lockInfo) {
+    constexpr qsizetype longestOwner = 1000;
     const auto owner = lockInfo->firstChildNamed(u"owner"_s);
     if (!owner)
         return {};
     const auto child = owner->firstChild();
-    const QString text = owner->content().trimmed();
-    if (!text.isEmpty() || !child || child->name().isEmpty())
-        return text.toHtmlEscaped();
-    return format("<D:%@>%@</D:%@>", child->name(), child->content().toHtmlEscaped(), child->name());
+    QString text = owner->content().trimmed().toHtmlEscaped();
+    if (text.isEmpty() && child && !child->name().isEmpty())
+        text = format("<D:%@>%@</D:%@>", child->name(), child->content().toHtmlEscaped(), child->name());
+    return text.size() <= longestOwner ? text : QString();
 }
 
 QString lockAnswer(const KTNSWebDAVLock &lock) {

@@ -38,7 +38,10 @@ std::optional<PropertyWish> readWish(const KTNSXMLTreeNode &propfind) {
     for (const auto &property : wish->childArray())
         if (!property->name().isEmpty())
             result.names.append(property->name());
-    return result;
+    result.names.removeDuplicates();
+    // They stand in the answer once for every file.
+    constexpr qsizetype mostCharacters = 4096;
+    return result.names.join(u' ').size() <= mostCharacters ? std::optional(result) : std::nullopt;
 }
 
 Date dateOf(const QVariantMap &attributes, const QString &key, Date otherwise) {

@@ -24,8 +24,12 @@ QString KTNSWebDAVLock::xmlDescription() const {
 KTNSWebDAVLockDB::Conflict KTNSWebDAVLockDB::addLock(const KTNSWebDAVLock &lock) {
     const std::lock_guard guard(m_mutex);
     removeExpired();
-    const auto other = std::find_if(
-        m_locks.begin(), m_locks.end(), [&](const KTNSWebDAVLock &one) { return one.locks(lock.root); });
+    // Lists of files tell of all of them.
+    constexpr qsizetype mostLocks = 1000, mostOfOnePlace = 10;
+    const auto coversPlace = [&](const KTNSWebDAVLock &one) { return one.locks(lock.root); };
+    if (m_locks.size() >= mostLocks || std::ranges::count_if(m_locks, coversPlace) >= mostOfOnePlace)
+        return Conflict::Excluded;
+    const auto other = std::ranges::find_if(m_locks, coversPlace);
     if (other != m_locks.end() && other->scope == KTNSWebDAVLock::Exclusive)
         return Conflict::Excluded;
     if (other != m_locks.end() && lock.scope == KTNSWebDAVLock::Exclusive)

@@ -241,8 +241,12 @@ void SVFileManager::removePlaceholder(const QString &name) {
 }
 
 SVFileManager::Result SVFileManager::createPlaceholder(const Url &url) {
+    // Their files come soon.
+    constexpr qsizetype mostPlaceholders = 1000;
     const Result result = canCreateFile(url, ExistingItem::IsReplaced);
     if (result == Result::Done && !recordingForURL(url)) {
+        if (placeholders().size() >= mostPlaceholders)
+            return Result::Failed;
         const std::lock_guard lock(monitor());
         m_placeholders.insert(nameOf(url).normalized(QString::NormalizationForm_C), Date::now());
     }

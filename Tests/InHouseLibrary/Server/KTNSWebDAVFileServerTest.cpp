@@ -258,6 +258,12 @@ TEST_F(KTNSWebDAVFileServerTest, TellsClientsWhatThereIs) {
         EXPECT_EQ(status(ask("PROPFIND /", {}, depth)), 403) << depth;
     for (const char *broken : {"<a/>", "<propfind><other/></propfind>", "<propfind", "text"})
         EXPECT_EQ(status(ask("PROPFIND /", broken, "Depth: 0\r\n")), 400) << broken;
+    // Each name would come back with each file.
+    const auto wishes = [&](const QByteArray &names) {
+        return ask("PROPFIND /", "<propfind><prop>" + names + "</prop></propfind>", "Depth: 1\r\n");
+    };
+    EXPECT_EQ(wishes(QByteArray("<a/>").repeated(5000)).count("<D:a/>"), 4);
+    EXPECT_EQ(status(wishes('<' + QByteArray(5000, 'a') + "/>")), 400);
 
     const auto patch = [&](const QByteArray &properties) {
         return ask("PROPPATCH /folder",
@@ -308,6 +314,13 @@ TEST_F(KTNSWebDAVFileServerTest, LocksKeepOthersOut) {
     EXPECT_EQ(lock("/docs", info).first, 400);
     EXPECT_EQ(status(ask("UNLOCK /docs", {}, "Lock-Token: " + first + "\r\n")), 204);
     EXPECT_EQ(status(ask("UNLOCK /docs", {}, "Lock-Token: " + first + "\r\n")), 409);
+    // Lists of files tell of all locks and owners.
+    shared.replace("a&amp;b", QByteArray(1000, 'a'));
+    int count = 2;
+    while (lock("/docs", shared).first == 200 && count < 100)
+        ++count;
+    EXPECT_LT(count, 20);
+    EXPECT_LT(ask("PROPFIND /docs", {}, "Depth: 0\r\n").size(), 10'000);
     EXPECT_EQ(status(ask("DELETE /docs", {}, "If: (" + second + ")\r\n")), 204);
     EXPECT_EQ(status(ask("PUT /docs", "x")), 201);
     MainLoop::shared().useSystemClock();
