@@ -15,6 +15,9 @@ QString escaped(const QString &text, bool isAttribute) {
     return result;
 }
 
+/// More are taken for an attack on the memory: servers send such documents, and a few bytes make a node.
+constexpr qsizetype mostNodes = 1 << 21;
+
 bool isSpace(QChar character) {
     return character.isSpace();
 }
@@ -163,6 +166,7 @@ struct KTNSXMLTreeMaker::Events {
 KTNSXMLTreeNode::Pointer KTNSXMLTreeMaker::parseXMLData(const QByteArray &data, Error *parseError) {
     m_root = m_currentNode = nullptr;
     m_text.clear();
+    m_nodeCount = 0;
 
     xmlSAXHandler events{};
     events.initialized = XML_SAX2_MAGIC;
@@ -181,7 +185,9 @@ KTNSXMLTreeNode::Pointer KTNSXMLTreeMaker::parseXMLData(const QByteArray &data, 
     const int size = data.size() <= std::numeric_limits<int>::max() ? int(data.size()) : 0;
     xmlCtxtReadMemory(parser.get(), data.constData(), size, nullptr, nullptr,
         XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
-    if (size == 0 || !parser->wellFormed)
+    if (m_nodeCount > mostNodes)
+        fail(parseError, Error::cocoa(CocoaError::FileReadTooLarge));
+    else if (size == 0 || !parser->wellFormed)
         fail(parseError, Error(u"NSXMLParserErrorDomain"_s, parser->errNo,
                              QString::fromUtf8(parser->lastError.message).trimmed()));
     m_areNamespacesKnown = parser->nsWellFormed;
@@ -190,6 +196,9 @@ KTNSXMLTreeNode::Pointer KTNSXMLTreeMaker::parseXMLData(const QByteArray &data, 
 }
 
 void KTNSXMLTreeMaker::startElement(const QString &name, const KTNSXMLTreeNode::Attributes &attributes) {
+    m_nodeCount += 1 + attributes.size() + !m_text.isEmpty();
+    if (m_nodeCount > mostNodes)
+        return;
     const auto node = KTNSXMLTreeNode::node();
     node->setName(name);
     node->setAttributes(attributes);
@@ -207,6 +216,8 @@ void KTNSXMLTreeMaker::startElement(const QString &name, const KTNSXMLTreeNode::
 }
 
 void KTNSXMLTreeMaker::endElement() {
+    if (m_nodeCount > mostNodes)
+        return;
     if (!m_text.isEmpty())
         m_currentNode->setContent(std::exchange(m_text, {}));
     m_currentNode = m_currentNode->parent();

@@ -87,4 +87,5 @@ private:
     KTNSXMLTreeNode::Pointer m_currentNode;
     /// The text since the last start or end of an element.
     QString m_text;
+    qsizetype m_nodeCount = 0;
 };
