@@ -9,6 +9,12 @@
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+namespace {
+Error cancelled() {
+    return Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Convert-Cancelled"_s));
+}
+} // namespace
+
 KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     const QList<MemoRange> &ranges, const RecordingMergeOptions &options) {
     if (m_isMerging.exchange(true))
@@ -33,8 +39,9 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
         self->m_isMerging = self->m_isUnnoted = false;
         const bool isUnwanted = progress->isCanceled() || error.isCancelled();
+        // Whoever deletes the new memo, too, wants neither.
         if (merge)
-            merge->end(isMerged || isUnwanted ? Error() : error);
+            merge->end(isMerged || self->isDeleted() ? Error() : isUnwanted ? cancelled() : error);
         if (isMerged) {
             MemoWork::memosLogger()->info("Success merging descriptions (%@)", self->uid());
             work->setProgressFinishedWithError();

@@ -131,20 +131,24 @@ TEST_F(RecordingMergeTest, OriginalsGoOnceTheNewMemoHasThem) {
     first->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
     ASSERT_TRUE(first->commitSynchronously(true));
     ASSERT_TRUE(QFile::remove(lost->currentURL().path()));
-    const auto mergeAndDelete = [&](const QList<Recording::Pointer> &originals) {
+    const auto mergeAndDelete = [&](const QList<Recording::Pointer> &originals, bool isCancelled = false) {
         MemoWork::fileOperationQueue()->suspend();
         const auto merged = list->addRecordingMergingRecordingDescriptions(
             {{originals[0]}, {originals[1]}}, {.format = u"m4a"_s}, u"Both"_s);
         list->eraseAndRemoveRecording(originals[0]);
         list->eraseAndRemoveRecordings({originals[1]});
+        if (isCancelled)
+            merged->convertionProgress()->cancel();
         MemoWork::fileOperationQueue()->resume();
         drain();
         return merged;
     };
     // Nothing has taken the sound over.
     mergeAndDelete({first, lost});
+    mergeAndDelete({first, second}, true);
     EXPECT_EQ(files(), (QStringList{u"First.m4a"_s, u"Second.m4a"_s}));
-    EXPECT_TRUE(list->recordingForUid(first->uid()) && !first->isDeleted());
+    for (const auto &memo : {first, second})
+        EXPECT_TRUE(list->recordingForUid(memo->uid()) && !memo->isDeleted());
 
     const auto merged = mergeAndDelete({first, second});
     EXPECT_EQ(files(), QStringList{u"Both.m4a"_s});
