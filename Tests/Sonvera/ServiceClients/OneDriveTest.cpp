@@ -11,9 +11,10 @@
 
 #include <QJsonDocument>
 #include <QTemporaryDir>
-#include <QThread>
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 #include "Tests/Support/QtPrinters.h"
 
@@ -130,10 +131,12 @@ TEST_F(OneDriveTest, SendsInPiecesWhatIsTooLargeAndGoesOnWhereItStopped) {
         EXPECT_FALSE(store->createFileAtURL(at("large"), MappedFile("x"), {}, &error));
         EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists));
         // No session is left behind; nobody waits for that.
-        const auto discarded = [&] { return server->requests(session).filter("DELETE").size(); };
-        for (int round = 0; discarded() == 0 && round < 300; ++round)
-            QThread::msleep(100);
-        EXPECT_EQ(discarded(), 1);
+        qsizetype discarded = 0;
+        for (int round = 0; discarded == 0 && round < 300; ++round) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            discarded = server->requests(session).filter("DELETE").size();
+        }
+        EXPECT_EQ(discarded, 1);
         server->control("fault", tooLarge);
         EXPECT_TRUE(store->createFileAtURL(at("large"), MappedFile("x"), {{KTNSFileVersion, "1"}}, &error));
         EXPECT_EQ(store->contentsAtURL(file).toByteArray(), "x");
