@@ -58,8 +58,7 @@ QVariantMap named(QVariantMap attributes, const QString &name) {
 }
 
 bool isServed(const Recording &recording) {
-    return !recording.isDeleted() && !recording.fileName().isEmpty() &&
-           !recording.containsSourceFileDescriptions();
+    return !recording.isDeleted() && !recording.fileName().isEmpty();
 }
 } // namespace
 
@@ -130,6 +129,8 @@ QHash<const Recording *, QString> SVFileManager::givenNames() const {
 
 bool SVFileManager::isBeingRecorded(const Url &url) const {
     const auto recording = recordingForURL(url);
+    if (recording && recording->containsSourceFileDescriptions())
+        return true;
     if (!recording || recording->fileLock()->takeIfFree())
         return false;
     bool isRecorded = false;
@@ -266,6 +267,8 @@ SVFileManager::Result SVFileManager::canCreateFile(const Url &url, ExistingItem 
 }
 
 bool SVFileManager::isInUse(const Recording::Pointer &recording) {
+    if (recording->containsSourceFileDescriptions())
+        return true;
     bool isInUse = false;
     MainLoop::shared().runNow([&] {
         const auto *screens = RootScreens::shared();
@@ -342,7 +345,9 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
 
 SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &to, ExistingItem existing) {
     const auto recording = recordingForURL(from);
-    if (const Result result = recording ? canCreateFile(to, existing) : Result::Refused;
+    if (const Result result = !recording                                    ? Result::Refused
+                              : recording->containsSourceFileDescriptions() ? Result::InUse
+                                                                            : canCreateFile(to, existing);
         result != Result::Done)
         return result;
     const QString copy = files().createTemporaryFolder(recording->currentURL().path());
@@ -366,6 +371,8 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
     // The sound stays what it is.
     if (!recording || Paths::pathExtension(name).compare(recording->format(), Qt::CaseInsensitive) != 0)
         return Result::Refused;
+    if (recording->containsSourceFileDescriptions())
+        return Result::InUse;
     auto replaced = recordingForURL(to);
     if (replaced == recording)
         replaced = nullptr;

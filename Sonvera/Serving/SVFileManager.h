@@ -8,8 +8,9 @@
 #include <set>
 
 /// The memos as files in one folder, each under the name of its sound file, for the network's other devices.
-/// Beside them lies "Images" with the pictures of bookmarks, which can only be read. Folders can't be made,
-/// and a memo appears once its sound is one file.
+/// Beside them lies "Images" with the pictures of bookmarks, which can only be read. Folders can't be made. A
+/// memo whose sound isn't one file yet counts as in use; left out, it would be deleted by who mirrors the
+/// list.
 class SVFileManager : public KTNSFileManager {
 public:
     /// What became of a wish. The item is as it was unless it's Done.

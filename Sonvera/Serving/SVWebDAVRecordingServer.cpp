@@ -114,6 +114,8 @@ QString SVWebDAVRecordingServer::pageOfMemos(const QString &notice) const {
     static const QString report = between(page, u"notice"_s, u"end of notice"_s);
     QString rows;
     for (const auto &recording : m_list->arrayCopy()) {
+        if (recording->containsSourceFileDescriptions())
+            continue;
         const Url url = Url::fromString(u"/"_s + KT_stringBySanitizingURLFileName(recording->fileName()));
         const QVariantMap attributes = m_memos->attributesOfItemAtURL(url);
         if (!attributes.isEmpty())

@@ -138,6 +138,22 @@ TEST_F(SVWebDAVRecordingServerTest, GivesNoListWhileMemosAreOutOfReach) {
         EXPECT_EQ(ask(line), 503) << line;
 }
 
+// Who mirrors the memos would delete it, or send it once more.
+TEST_F(SVWebDAVRecordingServerTest, AMemoThatIsGoneOnWithStaysInTheListButCannotBeUsed) {
+    const auto memo = list->arrayCopy().first();
+    const qint64 index = memo->insertFileDescriptionAtPosition(99);
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(
+        sound("m4a"), memo->sourceFileDescriptions()[index].file.path()));
+    memo->updateFileDescriptionAtIndex(index, 0.2);
+    EXPECT_EQ(served(), QStringList{u"Walk.m4a"_s});
+    for (const char *line : {"GET /Walk.m4a", "DELETE /Walk.m4a"})
+        EXPECT_EQ(ask(line), 423) << line;
+    EXPECT_EQ(ask("PUT /Walk.m4a", sound("m4a")), 423);
+    for (const char *line : {"COPY /Walk.m4a", "MOVE /Walk.m4a"})
+        EXPECT_EQ(ask(line, {}, "Destination: /Run.m4a\r\n"), 423) << line;
+    EXPECT_EQ(titles(), QStringList{u"Walk"_s});
+}
+
 // Who mirrors a folder here deletes each memo whose name the folder doesn't have.
 TEST_F(SVWebDAVRecordingServerTest, ListsMemosUnderTheNamesThatClientsGaveThem) {
     ASSERT_EQ(ask("PUT /Why%3F.m4a", sound("m4a")), 201);
