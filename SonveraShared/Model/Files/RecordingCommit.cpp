@@ -16,6 +16,8 @@
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <QScopeGuard>
+
 #include <cerrno>
 #include <thread>
 
@@ -87,7 +89,13 @@ bool Recording::commitSynchronously(bool synchronously) {
             [self = sharedFrom(this)] { self->commitSynchronously(false); });
         return true;
     }
-    const bool isRowSaved = !database() || commitRow();
+    Error problem;
+    const bool isRowSaved = !database() || commitRow(&problem);
+    // With all of it in the file, nobody may come to save the memo again.
+    const QScopeGuard later([&] {
+        if (!isRowSaved && !problem.isNoSuchFile() && isDatabaseDirty())
+            saveFileLater(secondsToMakeRoom);
+    });
     if (!synchronously) {
         saveFileWhenFree();
         return true;

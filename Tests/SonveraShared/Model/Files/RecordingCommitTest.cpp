@@ -249,6 +249,22 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
     }
 }
 
+TEST_F(RecordingCommitTest, AMemoGetsTheRowThatItWasRefused) {
+    MainLoop::shared().useManualClock();
+    const auto clock = qScopeGuard([] { MainLoop::shared().useSystemClock(); });
+    const auto memo = this->memo(u"a.m4a"_s);
+    execute(u"CREATE TRIGGER full BEFORE INSERT ON recordings BEGIN SELECT RAISE(ABORT,''); END"_s);
+    memo->commit();
+    drain();
+    EXPECT_EQ(memo->primaryKey(), 0);
+    // Its file has it all, and nobody changes anything.
+    EXPECT_FALSE(memo->isFileDirty());
+    execute(u"DROP TRIGGER full"_s);
+    MainLoop::shared().advance(100);
+    drain();
+    EXPECT_NE(memo->primaryKey(), 0);
+}
+
 TEST_F(RecordingCommitTest, WhatAReadOnlyDiskRefusedIsSavedLater) {
     const auto memo = this->memo(u"a.m4a"_s, u"a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true));
