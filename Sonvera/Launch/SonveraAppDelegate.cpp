@@ -346,8 +346,14 @@ void SonveraAppDelegate::finishStartup() {
     m_startup = MainLoop::shared().after(BackgroundDelay, [this] {
         updateInBackground();
         joinTakes();
-        resumeAccountTransfers(!PendingImports::all().isEmpty() || !PendingSends::all().isEmpty(),
-            [this] { goOnWithTransfers(); });
+        // Thousands may be on record. Once they were read, nobody waits for the disk to read them again.
+        DispatchQueue::global()->async(
+            [goOn = postedWhileAlive(this, [](SonveraAppDelegate &self, bool areAnyLeft) {
+                resumeAccountTransfers(areAnyLeft, [&self] { self.goOnWithTransfers(); });
+            })] {
+                const bool areImportsLeft = !PendingImports::all().isEmpty();
+                goOn(!PendingSends::all().isEmpty() || areImportsLeft);
+            });
     });
 }
 
