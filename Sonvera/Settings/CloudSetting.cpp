@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Settings/Defaults.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -38,7 +39,6 @@ void CloudSetting::setBringingBack(bool isBringingBack) {
         Defaults::standard().set(bringingBackKey, true);
     else
         Defaults::standard().remove(bringingBackKey);
-    Defaults::standard().synchronize();
 }
 
 void CloudSetting::settingDidChange() {
@@ -61,6 +61,14 @@ void CloudSetting::moveMemos(bool intoCloud) {
         use(false);
     m_isMoving = true;
     setBringingBack(!intoCloud);
+    // The disk has it before the first memo moves.
+    DispatchQueue::global()->async([begin = postedWhileAlive(this, &CloudSetting::beginMoving), intoCloud] {
+        Defaults::standard().synchronize();
+        begin(intoCloud);
+    });
+}
+
+void CloudSetting::beginMoving(bool intoCloud) {
     const auto progress = RecordingList::sharedRecordingList()->setRecordingsAreUbiquitous(intoCloud);
     progress->setName(localizedText("Settings-CloudMoving"));
     progress->addProgressListeningBlock([self = sharedFrom(this), intoCloud](const auto &ended) {

@@ -15,6 +15,7 @@ private:
     void settingDidChange();
     void followChoice();
     void moveMemos(bool intoCloud);
+    void beginMoving(bool intoCloud);
     void askWhereMemosGo();
     void setBack(bool isUsed);
     static void setBringingBack(bool isBringingBack);
