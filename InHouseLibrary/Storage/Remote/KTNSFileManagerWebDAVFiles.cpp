@@ -119,18 +119,18 @@ bool KTNSFileManagerWebDAV::isFreeFor(
     // there after a broken upload counts as our own: that must be so.
     const bool isServerCareful =
         lock.token.isNull() && carefulFolders().contains(url.deletingLastPathComponent());
-    if (lock.hasMadeFile || isServerCareful || isFree(url, error, progress))
+    if (lock.hasMadeFile || isServerCareful)
         return true;
-    const bool isListed =
-        !lock.token.isNull() && error->is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
-    const QVariantMap attributes = isListed ? doAttributesOfItem(url, nullptr, progress) : QVariantMap();
+    Error reason;
+    const QVariantMap attributes =
+        lock.token.isNull() ? QVariantMap() : doAttributesOfItem(url, &reason, progress);
+    if (attributes.isEmpty())
+        return reason.isNoSuchFile() || isFree(url, error, progress);
     // Others make nothing but a name.
-    const bool isNameOnly = !attributes.isEmpty() && !FileAttribute::isFolder(attributes) &&
+    const bool isNameOnly = !FileAttribute::isFolder(attributes) &&
                             !attributes.contains(FileAttribute::size) &&
                             !attributes.contains(FileAttribute::modificationDate);
-    if (isNameOnly)
-        *error = {};
-    return isNameOnly;
+    return isNameOnly || fail(error, Error::cocoa(CocoaError::FileWriteFileExists, url.path()));
 }
 
 KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::put(
