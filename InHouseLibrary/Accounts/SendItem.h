@@ -30,8 +30,9 @@ public:
     virtual QString name() const = 0;
     /// About what there is to send.
     virtual double sizeInBytes() const { return 0; }
-    /// Comes when its turn has come, off the main thread, and may wait for what is still being written; the
-    /// progress tells when the user has given up. No files are a failure, which the error explains.
+    /// Comes when its turn has come, or just before and, if that takes longer, once more; off the main
+    /// thread. May wait for what is still being written; the progress tells when the user has given up. No
+    /// files are a failure, which the error explains.
     virtual Contents contents(const std::shared_ptr<KTNSProgress> &progress, Error *error) = 0;
     /// HTML, for a mail or a note that it comes with. Off the main thread.
     virtual QString descriptionAsHTML() { return {}; }

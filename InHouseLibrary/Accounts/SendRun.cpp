@@ -40,6 +40,10 @@ bool isGone(const Error &error) {
 /// At what a note has.
 constexpr int MostLooks = 3;
 
+/// In milliseconds. Items are made ready ahead of their turn only while that comes so soon that nobody
+/// changes them until then.
+constexpr qint64 longestAhead = 500;
+
 enum class Likeness { Same, Beginning, Other };
 
 /// Reads the server's file, whatever its size: what counts as sent may be deleted here. Nothing when that
@@ -116,16 +120,42 @@ void SendRun::run() {
         makeNote();
         return;
     }
+    const auto preparing = DispatchQueue::serial(u"Before sending"_s);
+    const auto ending = DispatchQueue::serial(u"After sending"_s);
+    std::shared_ptr<Turn> next;
+    bool isQuick = false;
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
-        const Progress &progress = m_progresses[i];
-        // Keeps it from ending between two files.
-        const Progress waiting = progress->addSyncSubprogress();
-        Error error;
-        SendItem::Contents contents = contentsOf(i, &error);
-        end(i, waiting, !contents.files.isEmpty() && sendContents(i, contents, &error), error);
-        // The next one needn't wait until its files are cleared away.
-        KTUISendSelectorViewController::sendQueue()->async([contents = std::move(contents)] {});
+        preparing->drain();
+        auto turn = next ? std::exchange(next, nullptr) : newTurn(i);
+        if (!turn->made.isValid() || turn->made.hasExpired(longestAhead) || m_progresses[i]->isCanceled())
+            prepare(*turn);
+        // What an earlier run has sent of an item may be told from its first contents only.
+        if (isQuick && i + 1 < m_request.items.size() && !m_request.items[i + 1]->isResumed()) {
+            next = newTurn(i + 1);
+            preparing->async([this, next] { prepare(*next); });
+        }
+        QElapsedTimer sending;
+        sending.start();
+        const bool hasArrived =
+            !turn->contents.files.isEmpty() && sendContents(i, turn->contents, &turn->error);
+        isQuick = !sending.hasExpired(longestAhead);
+        ending->drain();
+        ending->async([this, turn = std::move(turn), hasArrived] {
+            end(turn->index, turn->waiting, hasArrived, turn->error);
+        });
     }
+    ending->drain();
+}
+
+std::shared_ptr<SendRun::Turn> SendRun::newTurn(qsizetype index) const {
+    return std::make_shared<Turn>(Turn{index, m_progresses[index]->addSyncSubprogress(), {}, {}, {}});
+}
+
+void SendRun::prepare(Turn &turn) {
+    turn.contents = {};
+    turn.error = {};
+    turn.contents = contentsOf(turn.index, &turn.error);
+    turn.made.start();
 }
 
 bool SendRun::findFolder(Error *error) {

@@ -4,10 +4,13 @@
 #include "InHouseLibrary/Accounts/SendNames.h"
 #include "InHouseLibrary/Accounts/SendNote.h"
 
+#include <QElapsedTimer>
+
 class KTNSFileManager;
 
-/// Sends items to one account, one file after the other. Where the server refuses the login, the user may
-/// repair the account, which then is the one for the rest.
+/// Sends items to one account, one file after the other. Meanwhile the next item may be made ready, and the
+/// last one be told that it has arrived. Where the server refuses the login, the user may repair the account,
+/// which then is the one for the rest.
 class SendRun {
 public:
     /// One progress for each item, and one more for a note.
@@ -31,6 +34,18 @@ private:
         Progress progress, itemProgress;
     };
 
+    struct Turn {
+        qsizetype index;
+        /// Keeps the item's progress from ending between two files.
+        Progress waiting;
+        SendItem::Contents contents;
+        Error error;
+        /// Invalid without contents.
+        QElapsedTimer made;
+    };
+
+    std::shared_ptr<Turn> newTurn(qsizetype index) const;
+    void prepare(Turn &turn);
     /// No files on failure.
     SendItem::Contents contentsOf(qsizetype index, Error *error);
     bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);

@@ -10,6 +10,7 @@
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Settings/Defaults.h"
 #include "Quillar/Quillar.h"
@@ -19,6 +20,8 @@
 
 #include <QDir>
 #include <QProcess>
+
+#include <thread>
 
 namespace {
 using Selector = KTUISendSelectorViewController;
@@ -56,6 +59,34 @@ private:
     Url url(const QString &name) const { return Url::fromFilePath(m_folder + '/' + name, false); }
     QString m_title, m_folder;
     inline static int count = 0;
+};
+
+/// One text for all, as it is when their contents are asked for. While the last but one is sent, it changes.
+class Draft : public SendItem {
+public:
+    static constexpr int last = 5;
+    void init(int number) { m_number = number; }
+    QString name() const override { return QString::number(m_number); }
+    Contents contents(const KTNSProgress::Pointer &, Error *) override {
+        const QString file = Containers::documents() + "/draft" + name();
+        files().writeFile(text, file);
+        if (m_number == last)
+            isLastReady.signal();
+        return {name(), {{Url::fromFilePath(file, false)}}, std::make_shared<int>()};
+    }
+    void willSend(const QString &) override {
+        if (m_number != last - 1)
+            return;
+        // On a busy machine it may not be made ready ahead.
+        isLastReady.wait(3);
+        text = "new";
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
+
+private:
+    int m_number = 0;
+    inline static QByteArray text = "old";
+    inline static Semaphore isLastReady;
 };
 
 /// A note service in memory.
@@ -228,6 +259,15 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     ASSERT_TRUE(wait(second));
     EXPECT_TRUE(second[0]->isComplete());
     EXPECT_EQ(again->results, QList{true});
+}
+
+TEST_F(SendFilesTest, SendsWhatHasChangedBeforeItsTurn) {
+    QList<SendItem::Pointer> drafts;
+    for (int number = 1; number <= Draft::last; ++number)
+        drafts << make<Draft>(number);
+    ASSERT_TRUE(wait(Selector::sendToServer({.account = account(), .items = drafts}, nullptr)));
+    EXPECT_EQ(files().contentsOfFile(server.storeFolder() + "/4"), "old");
+    EXPECT_EQ(files().contentsOfFile(server.storeFolder() + "/5"), "new");
 }
 
 TEST_F(SendFilesTest, LeavesOutWhatIsCancelled) {
