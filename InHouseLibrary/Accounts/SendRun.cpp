@@ -374,9 +374,10 @@ std::optional<bool> SendRun::lookFor(
             return {};
         }
         const bool isOurs = earlier != Likeness::Other, isThere = likeness == Likeness::Same;
+        // A name that a lock has made stays as long as the lock.
+        const auto hasGone = [&] { return problem.isNoSuchFile() && !store->fileExistsAtURL(url); };
         // All that a broken upload has left comes again with the whole file.
-        if (exists && !isThere &&
-            !(isOurs && (store->removeItemAtURL(url, &problem) || problem.isNoSuchFile())))
+        if (exists && !isThere && !(isOurs && (store->removeItemAtURL(url, &problem) || hasGone())))
             return false;
         *areThere << isThere;
     }

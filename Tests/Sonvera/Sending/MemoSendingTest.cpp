@@ -1,7 +1,6 @@
 #include "Sonvera/Sending/MemoSending.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
-#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
@@ -68,6 +67,15 @@ protected:
             EXPECT_GT(sounds.last().size(), 80000);
         }
         return sounds;
+    }
+
+    /// Answers the lock's token.
+    QString lockOnServer(const QString &name) const {
+        const Url url = Url::fromString(u"http://ann:a%20b@%1/%2"_s.arg(server.store, name));
+        const auto lock =
+            make<KTNSURLDownload>(WebDavMessages::request(u"LOCK"_s, url, WebDavMessages::lockRequest));
+        lock->getSynchronousData();
+        return lock->response().headers.value(u"Lock-Token"_s);
     }
 
     QString destination;
@@ -148,14 +156,9 @@ TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
 
 TEST_F(MemoSendingTest, TakesTheNameThatItsBrokenUploadHasLocked) {
     const auto memo = memoWithSound(u"Talk"_s);
-    const QString address = u"http://%1/Talk.wav"_s.arg(server.store);
-    const Url url = KT_URLSettingUser(Url::fromString(address), u"ann"_s, u"a b"_s);
-    const auto lock =
-        make<KTNSURLDownload>(WebDavMessages::request(u"LOCK"_s, url, WebDavMessages::lockRequest));
-    lock->getSynchronousData();
+    const QString token = lockOnServer(u"Talk.wav"_s);
     const WorkNotes locks(u"Locks"_s);
-    locks.write(address,
-        {{u"Token"_s, lock->response().headers.value(u"Lock-Token"_s)}, {u"User"_s, u"ann"_s}},
+    locks.write(u"http://%1/Talk.wav"_s.arg(server.store), {{u"Token"_s, token}, {u"User"_s, u"ann"_s}},
         WorkNotes::Outlives::Program);
     PendingSends::write({memo->uid(), destination, u"Talk"_s});
     MemoSending::resume(coordinator, nullptr);
@@ -163,6 +166,17 @@ TEST_F(MemoSendingTest, TakesTheNameThatItsBrokenUploadHasLocked) {
     EXPECT_TRUE(memo->downloaded());
     EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files), (QStringList{u"Talk.vtt"_s, u"Talk.wav"_s}));
     EXPECT_TRUE(locks.keys().isEmpty());
+}
+
+TEST_F(MemoSendingTest, TakesAnotherNameWhereItsLockWasNeverNoted) {
+    const auto memo = memoWithSound(u"Talk"_s);
+    lockOnServer(u"Talk.wav"_s);
+    PendingSends::write({memo->uid(), destination, u"Talk"_s});
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({memo});
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_EQ(
+        QDir(server.storeFolder()).entryList(QDir::Files), (QStringList{u"Talk 2.vtt"_s, u"Talk 2.wav"_s}));
 }
 
 TEST_F(MemoSendingTest, KeepsFilesThatTheServerListsAndDoesNotGive) {
