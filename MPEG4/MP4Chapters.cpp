@@ -206,13 +206,23 @@ bool MP4File::addChapters(const QList<MP4Chapter> &chapters, quint64 total) {
     };
     if (list.size() > static_cast<size_t>(chapters.size()))
         add(plainPicture, plainOffset, false);
+    struct StoredPicture {
+        QByteArray bytes;
+        quint64 offset;
+    };
+    // Audiobooks show their cover with each of hundreds of chapters.
+    QHash<QByteArray, StoredPicture> stored;
     for (const MP4Chapter &chapter : chapters) {
         if (chapter.imageData.isEmpty()) {
             add(plainPicture, plainOffset, false);
             continue;
         }
-        QByteArray picture = chapterPictureOf(chapter.imageData);
-        add(picture, m_document.addMedia(picture), true);
+        auto picture = stored.constFind(chapter.imageData);
+        if (picture == stored.cend()) {
+            const QByteArray bytes = chapterPictureOf(chapter.imageData);
+            picture = stored.insert(chapter.imageData, {bytes, m_document.addMedia(bytes)});
+        }
+        add(picture->bytes, picture->offset, true);
     }
     setTrackSamples(m_document.movie(), *trackWithID(m_document.movie(), trackID), samples);
     MP4CopyTrackEditsToTrack(&m_document, MP4FindChapterTrack(&m_document), trackID);

@@ -9,6 +9,7 @@
 #include "Tests/Support/SoundFiles.h"
 
 #include <QBuffer>
+#include <QFileInfo>
 #include <QImage>
 #include <QTemporaryDir>
 
@@ -114,6 +115,22 @@ TEST_F(MP4FileTest, TakesInNoPictureFilesThatADrawingNames) {
     ASSERT_EQ(chapters->size(), 2);
     EXPECT_TRUE(chapters->at(0).imageData.isEmpty());
     EXPECT_EQ(chapters->at(1).imageData, jpeg);
+}
+
+TEST_F(MP4FileTest, StoresThePictureOfManyChaptersOnce) {
+    const QByteArray cover = pictureOf(Qt::blue, "JPEG") + QByteArray(1 << 20, '\0');
+    QList<MP4Chapter> chapters;
+    for (int second = 1; second < 20; ++second)
+        chapters.append({double(second), "chapter", QByteArray(cover.constData(), cover.size())});
+    chapters.last().imageData = pictureOf(Qt::red, "JPEG");
+    ASSERT_TRUE(file->setChapters(chapters));
+    reopen();
+    EXPECT_LT(QFileInfo(url.path()).size(), contents.size() + 2 * cover.size());
+    const auto read = file->chapters();
+    ASSERT_TRUE(read);
+    ASSERT_EQ(read->size(), chapters.size());
+    for (qsizetype i = 0; i < chapters.size(); ++i)
+        EXPECT_TRUE(read->at(i).imageData == chapters[i].imageData) << i;
 }
 
 TEST_F(MP4FileTest, WhatLiesBehindTheEndDoesNotLengthenTheFile) {
