@@ -31,6 +31,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     const auto work = progress->addSyncSubprogress();
     setConvertionProgress(progress);
     const auto merge = options.recordingOwnsFiles ? nullptr : RunningMerge::begin(ranges);
+    const bool hadDatabase = bool(database());
     const auto earlier = merge ? QList<RunningMerge::Pointer>() : RunningMerge::runningWith(*this);
     MemoWork::fileOperationQueue()->async([=, self = sharedFrom(this)] {
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
@@ -39,9 +40,11 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
         self->m_isMerging = self->m_isUnnoted = false;
         const bool isUnwanted = progress->isCanceled() || error.isCancelled();
-        // Whoever deletes the new memo, too, wants neither.
+        // At the end of the program, it may have come too late for the database. Whoever deletes the new
+        // memo, too, wants neither.
+        const bool isKept = isMerged && hadDatabase == bool(self->database());
         if (merge)
-            merge->end(isMerged || self->isDeleted() ? Error() : isUnwanted ? cancelled() : error);
+            merge->end(isKept || self->isDeleted() ? Error() : error && !isUnwanted ? error : cancelled());
         if (isMerged) {
             MemoWork::memosLogger()->info("Success merging descriptions (%@)", self->uid());
             work->setProgressFinishedWithError();

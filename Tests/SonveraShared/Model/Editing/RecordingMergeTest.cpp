@@ -160,6 +160,22 @@ TEST_F(RecordingMergeTest, OriginalsGoOnceTheNewMemoHasThem) {
     EXPECT_EQ(merged->bookmarks()->joinedText(), u"here"_s);
 }
 
+TEST_F(RecordingMergeTest, WhoeverQuitsWhileMemosAreMergedHasTheOriginalsAgain) {
+    const QList originals{memo(u"First"_s), memo(u"Second"_s)};
+    MemoWork::fileOperationQueue()->suspend();
+    list->addRecordingMergingRecordingDescriptions(
+        {{originals[0]}, {originals[1]}}, {.format = u"m4a"_s}, u"Both"_s);
+    for (const auto &memo : originals)
+        list->eraseAndRemoveRecording(memo);
+    list->closeDatabase();
+    MemoWork::fileOperationQueue()->resume();
+    drain();
+    list = make<RecordingListWithDBStorage>(path);
+    drain();
+    for (const auto &memo : originals)
+        EXPECT_TRUE(list->recordingForUid(memo->uid()) && KT_fileExistsAtURL(memo->currentURL()));
+}
+
 TEST_F(RecordingMergeTest, NothingIsCutBeforeItsCopyIsThere) {
     const auto memo = this->memo(u"Memo"_s), lost = this->memo(u"Lost"_s);
     ASSERT_TRUE(QFile::remove(lost->currentURL().path()));

@@ -655,14 +655,12 @@ TEST_F(RecordingCommitTest, WhatHasTheNameOfADeletedFileByTheNextStartStays) {
     drain();
     ASSERT_TRUE(saved->commitSynchronously(true));
     QStringList places;
-    for (const auto &memo : {saved, imported, deleted})
-        places.append(memo->currentURL().path());
-    const auto lifecycle = AppLifecycle::shared();
-    const auto state = lifecycle->state();
-    lifecycle->setState(AppLifecycle::State::Terminating);
-    list->eraseAndRemoveRecordings({saved, imported, deleted});
-    drain();
-    lifecycle->setState(state);
+    for (const auto &memo : {saved, imported, deleted}) {
+        const Url url = memo->currentURL();
+        places.append(url.path());
+        ASSERT_TRUE(memo->database()->removeRow(
+            memo->primaryKey(), {{.path = url.path(), .uid = memo->uid(), .number = numberOfFile(url)}}));
+    }
     // As other programs replace files. These name no memo.
     for (const QString &place : {places[0], places[1]}) {
         const QString hidden = MemoFolders::absoluteFilePathFor(u".new"_s);
