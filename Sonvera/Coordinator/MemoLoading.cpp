@@ -1,5 +1,7 @@
 #include "Sonvera/Coordinator/MemoLoading.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
@@ -54,6 +56,10 @@ LoadedMemo loadForRecording(const Recording::Pointer &recording) {
         conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
         end->wait();
     }
+    // An empty mount point takes the sound, and is covered later.
+    if (!MemoFolders::isLocalFolderInReach())
+        UserAlert{localizedText(u"NoMemoFolderTitle"_s), localizedText(u"NoMemoFolderRecording"_s), {}}
+            .present();
     const bool isNew = recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions();
     if (isNew)
         recording->setFileName(MemoFolders::uniqueFileNameWithExtension(

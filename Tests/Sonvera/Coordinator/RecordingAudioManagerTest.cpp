@@ -301,6 +301,24 @@ TEST_F(RecordingAudioManagerTest, TellsWhyItCantRecord) {
     EXPECT_EQ(errors.size(), 3);
 }
 
+TEST_F(RecordingAudioManagerTest, TellsWhoRecordsWhileTheDiskWithTheMemosIsAway) {
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    const auto presenter = qScopeGuard([] { UserAlert::presenter() = {}; });
+    ASSERT_TRUE(MemoFolders::claimLocalFolder());
+    const QString mark = MemoFolders::absoluteFilePathFor(u".Sonvera"_s), elsewhere = mark + u'x';
+    for (const bool isAway : {false, true}) {
+        if (isAway)
+            ASSERT_TRUE(QFile::rename(mark, elsewhere));
+        load(newMemo(), Mode::RecordingMode);
+        record(300, 1);
+        EXPECT_EQ(alerts.size(), isAway);
+        coordinator->stop();
+        finishWork();
+    }
+    EXPECT_TRUE(QFile::rename(elsewhere, mark));
+}
+
 TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {
     for (const QString &format : {u"wav"_s, u"m4a"_s}) {
         SCOPED_TRACE(qPrintable(format));
