@@ -16,6 +16,12 @@ public:
         const std::lock_guard lock(m_mutex);
         m_works.append({name, ++m_latest});
     }
+    /// Waits until the name is gone first. Of those who all begin so, only one is at it.
+    void beginAlone(const QString &name) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [&] { return std::ranges::find(m_works, name, &Work::name) == m_works.end(); });
+        m_works.append({name, ++m_latest});
+    }
     void end(const QString &name) {
         const std::lock_guard lock(m_mutex);
         m_works.erase(std::ranges::find(m_works, name, &Work::name));

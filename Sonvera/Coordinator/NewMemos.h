@@ -14,7 +14,7 @@ bool isUntouched(Recording &recording);
 /// Looks at its file, too: what can't be read may be worth something. Memos that weren't made in this run of
 /// the program are always worth keeping.
 bool isWorthKeeping(Recording &recording);
-/// Deletes what a crash has left of them, once its takes are finished; but not those that are still to get
-/// one, by their uids. On the notes' queue.
+/// Deletes what a crash has left of them, once its takes are finished; but not those that are open, or still
+/// to get one, by their uids. On the notes' queue.
 void removeLeft(const RecordingList::Pointer &list, const QSet<QString> &unfinished);
 } // namespace NewMemos

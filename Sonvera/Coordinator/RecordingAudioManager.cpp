@@ -485,7 +485,7 @@ void RecordingAudioManager::interruptionDidEnd() {
         startUnseen();
 }
 
-/// After a crash, many may still wait before its own.
+/// After a crash, a repair may still be running.
 static void finishTakes(const Recording::Pointer &recording) {
     const auto areFinished = std::make_shared<std::atomic<bool>>(false);
     DispatchQueue::global()->async([recording, areFinished] {

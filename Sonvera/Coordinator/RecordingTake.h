@@ -47,7 +47,7 @@ struct RecordingTake {
 RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration);
 
 /// Notes on disk which files are being recorded into, so that a crash loses nothing: the next start finishes
-/// these takes. All of it happens on a queue, in order. Any thread.
+/// these takes. The notes are written on a queue, in order. Any thread.
 namespace TakeNotes {
 /// Saves the memo's row, too, which has a place for the take. Signals when that is done, or failed.
 void write(const Recording::Pointer &recording, const RecordingTake &take,
@@ -66,12 +66,15 @@ void leave(const RecordingTake &take);
 void whileClosing(const Recording::Pointer &recording, std::function<void()> close);
 /// Whether nothing of that is left.
 bool areAllClosed();
-// The next two repair the file, and give the take its place by what it holds.
+// The next two repair the file, and give the take its place by what it holds. Each memo is finished by one
+// thread at a time.
 /// For all that a crash has left, also of new memos. Calls on the main thread, with the number of memos that
 /// were being recorded into.
 void finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion);
-/// For one memo, on which nobody else works; also waits for the notes of all. Tells where the sound of the
-/// last one ends in the memo, before anybody else who asks goes on. Not for the main thread.
+/// Returns when that is done. Not for the main thread.
+void waitForAll();
+/// For one memo, on which nobody else works; waits for no other. Tells where the sound of the last one ends
+/// in the memo, before anybody else who asks goes on. Not for the main thread.
 void finishEarlier(const Recording::Pointer &recording, const std::function<void(double end)> &tell = {});
 /// Names the notes on words whose takes still wait for a repair. Not for the main thread.
 QSet<QString> wordsOfLeftTakes();

@@ -22,6 +22,7 @@
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QFile>
+#include <QScopeGuard>
 #include <QSet>
 #include <QUuid>
 
@@ -36,10 +37,10 @@ WorkNotes folder() {
     return WorkNotes(u"Takes"_s, u".plist"_s);
 }
 
-/// Takes whose files are open. The queue's own.
-QSet<QString> &openTakes() {
-    static auto &identifiers = *new QSet<QString>;
-    return identifiers;
+/// Takes whose files are open, by their identifiers, with the uids of their memos. The queue's own.
+QHash<QString, QString> &openTakes() {
+    static auto &takes = *new QHash<QString, QString>;
+    return takes;
 }
 
 /// Takes that were left in this run of the program, by their identifiers: a full disk may not have taken
@@ -49,15 +50,32 @@ QHash<QString, RecordingTake> &takesLeftNow() {
     return takes;
 }
 
+/// The uids of memos whose takes an earlier run has left, until somebody tries to finish them. The queue's
+/// own.
+QSet<QString> &untriedMemos() {
+    static auto &uids = *new QSet<QString>;
+    return uids;
+}
+
 /// The uids of memos whose files are being closed.
 NamesAtWork &closings() {
     static auto &closings = *new NamesAtWork;
     return closings;
 }
 
+/// The uids of memos whose takes are being finished. A repair may take long, and isn't the queue's.
+NamesAtWork &repairs() {
+    static auto &repairs = *new NamesAtWork;
+    return repairs;
+}
+/// Stands among them for all that an earlier run has left.
+const QString everyMemo = u"*"_s;
+
 void forget(const RecordingTake &take) {
-    takesLeftNow().remove(take.identifier);
-    folder().remove(take.identifier);
+    queue()->sync([&] {
+        takesLeftNow().remove(take.identifier);
+        folder().remove(take.identifier);
+    });
 }
 
 QVariantMap dictionaryOf(const RecordingTake &take) {
@@ -92,7 +110,7 @@ Url fileOf(const Recording &recording, const RecordingTake &take) {
 }
 
 /// Nothing when that can't be found out now.
-std::optional<double> repairedDuration(const Url &url, double sampleRate, Error *reason) {
+std::optional<double> repairedDuration(const Url &url, double sampleRate, Error *lackOfRoom) {
     if (!KT_fileExistsAtURL(url))
         return hasMemoFileGone(url) ? std::optional(0.0) : std::nullopt;
     const auto file = RecordingFile::recordingFileWithURL(url);
@@ -104,10 +122,10 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate, Error 
     Error error;
     if (!isClosed && file->needsRepair() && !file->repairFileAndReturnError(&error) && error) {
         MemoWork::memosLogger()->errorWithError(error);
-        if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile)) {
-            fail(reason, error);
+        if (error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
+            fail(lackOfRoom, error);
+        if (!error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile))
             return {};
-        }
     }
     error = {};
     const QVariant duration =
@@ -118,7 +136,7 @@ std::optional<double> repairedDuration(const Url &url, double sampleRate, Error 
     return isDamage(error) ? std::optional(0.0) : std::nullopt;
 }
 
-/// Takes that nobody records, and that are to be finished.
+/// Takes that nobody records, and that are to be finished. On the queue.
 QList<RecordingTake> leftTakes() {
     QList<RecordingTake> takes = takesLeftNow().values();
     for (const QString &identifier : folder().keys()) {
@@ -144,6 +162,7 @@ QList<RecordingTake> unnotedTakes(const Recording::Pointer &recording, const QSe
         if (editList[i].length || notedFiles.contains(name))
             continue;
         RecordingTake take{.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces),
+            .date = Date::now(),
             .recordingUid = recording->uid(),
             .fileName = name,
             .isInserting = true,
@@ -162,7 +181,7 @@ bool saveRow(const Recording::Pointer &recording, Error *error = nullptr) {
 }
 
 void writeNow(const Recording::Pointer &recording, const RecordingTake &take) {
-    openTakes().insert(take.identifier);
+    openTakes().insert(take.identifier, take.recordingUid);
     // Without the note, the row alone tells the next start that there is a take.
     folder().write(take.identifier, dictionaryOf(take), WorkNotes::Outlives::PowerLoss);
     if (Error error; !saveRow(recording, &error))
@@ -190,14 +209,14 @@ void saveKeptBookmarks(const Recording::Pointer &recording) {
     });
 }
 
-bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, double *end = nullptr,
-    Error *reason = nullptr) {
+bool finishNow(
+    const Recording::Pointer &recording, const RecordingTake &take, double *end, Error *lackOfRoom) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
         recording->followRename();
     // Until the memo names it again, a repaired file would seem to be a new memo.
     const ReservedFileName segment = take.isOwnFile ? nullptr : reserveFileName(take.fileName);
-    const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate(), reason);
+    const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate(), lackOfRoom);
     if (!duration)
         return false;
     if (!take.isOwnFile && *duration > 0)
@@ -209,8 +228,7 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
     if (!saveRow(recording))
         return false;
     MissingWords::takeWasPlaced(take, edit);
-    if (end)
-        *end = edit.position + edit.insertedLength;
+    *end = edit.position + edit.insertedLength;
     const QString path = fileOf(*recording, take).path();
     if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
         FileManager::defaultManager().removeItem(path);
@@ -223,6 +241,41 @@ bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, d
     if (take.isOwnFile)
         saveKeptBookmarks(recording);
     return true;
+}
+
+enum class Turn {
+    /// Somebody wants the memo.
+    Now,
+    /// Nobody does. Where somebody did before, he may be recording into it by now.
+    AtStart
+};
+
+/// One memo's takes, one after the other, whoever else comes for them. Other memos don't wait.
+void finishTakes(
+    const Recording::Pointer &recording, Turn turn, const std::function<void(double end)> &tell = {}) {
+    const QString uid = recording->uid();
+    repairs().beginAlone(uid);
+    const QScopeGuard guard([&] { repairs().end(uid); });
+    QList<RecordingTake> takes;
+    bool isFirstTry = false;
+    queue()->sync([&] {
+        isFirstTry = untriedMemos().remove(uid);
+        if (isFirstTry || turn == Turn::Now)
+            takes = leftTakes();
+    });
+    std::optional<double> lastEnd;
+    Error lackOfRoom;
+    for (const RecordingTake &take : std::as_const(takes)) {
+        double end = 0;
+        if (take.recordingUid != uid || !finishNow(recording, take, &end, &lackOfRoom))
+            continue;
+        lastEnd = end;
+        recording->queueFileInfoDataRecalculation();
+    }
+    if (isFirstTry && lackOfRoom)
+        UserAlert::ofFailure(localizedText(u"RecordingNotCompleted"_s), lackOfRoom).present();
+    if (lastEnd && tell)
+        tell(*lastEnd);
 }
 } // namespace
 
@@ -304,61 +357,61 @@ bool TakeNotes::areAllClosed() {
 }
 
 void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
-    queue()->async([list, completion] {
-        int count = 0;
-        QList<RecordingTake> takes = leftTakes();
+    repairs().begin(everyMemo);
+    const std::shared_ptr<const void> work(nullptr, [](const void *) { repairs().end(everyMemo); });
+    // Whoever wants a memo from now on knows what was left of it.
+    queue()->async([list, completion, work] {
         if (openTakes().isEmpty()) {
             QSet<QString> notedFiles;
-            for (const RecordingTake &take : std::as_const(takes))
+            for (const RecordingTake &take : leftTakes())
                 notedFiles.insert(take.fileName);
             for (const auto &recording : list->arrayCopy())
-                takes += unnotedTakes(recording, notedFiles);
+                for (const RecordingTake &take : unnotedTakes(recording, notedFiles))
+                    takesLeftNow().insert(take.identifier, take);
         }
-        Error lackOfRoom;
-        for (const RecordingTake &take : std::as_const(takes)) {
+        QList<Recording::Pointer> memos, begun;
+        for (const RecordingTake &take : leftTakes()) {
             SafetyCopies::addLeft(take.safetyCopy);
             if (const auto recording = list->recordingForUid(take.recordingUid)) {
+                if (!memos.contains(recording))
+                    memos.append(recording);
+                untriedMemos().insert(take.recordingUid);
                 // Takes without a file were only expected.
-                const bool wasBegun = KT_fileExistsAtURL(fileOf(*recording, take));
-                Error reason;
-                const bool isFinished = finishNow(recording, take, nullptr, &reason);
-                if (reason.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
-                    lackOfRoom = reason;
-                count += wasBegun && recording->duration() > 0;
-                if (isFinished)
-                    recording->queueFileInfoDataRecalculation();
+                if (KT_fileExistsAtURL(fileOf(*recording, take)))
+                    begun.append(recording);
             } else if (hasMemoFileGone(
                            MemoFolders::localReferenceURL().appendingPathComponent(take.fileName))) {
                 // The memo was deleted. With its file still there, it may only be that its list isn't.
                 forget(take);
             }
         }
-        if (lackOfRoom)
-            UserAlert::ofFailure(localizedText(u"RecordingNotCompleted"_s), lackOfRoom).present();
-        QSet<QString> unfinished;
-        for (const RecordingTake &take : leftTakes())
-            unfinished.insert(take.recordingUid);
-        NewMemos::removeLeft(list, unfinished);
-        MainLoop::shared().post([completion, count] { completion(count); });
+        DispatchQueue::global()->async([list, completion, work, memos, begun] {
+            for (const auto &memo : memos)
+                if (!memo->isDeleted())
+                    finishTakes(memo, Turn::AtStart);
+            queue()->sync([&] {
+                QSet<QString> unfinished(openTakes().cbegin(), openTakes().cend());
+                for (const RecordingTake &take : leftTakes())
+                    unfinished.insert(take.recordingUid);
+                NewMemos::removeLeft(list, unfinished);
+            });
+            const auto count =
+                std::ranges::count_if(begun, [](const auto &memo) { return memo->duration() > 0; });
+            MainLoop::shared().post([completion, count] { completion(int(count)); });
+        });
     });
+}
+
+void TakeNotes::waitForAll() {
+    expectOtherThread();
+    repairs().wait(everyMemo);
 }
 
 void TakeNotes::finishEarlier(
     const Recording::Pointer &recording, const std::function<void(double end)> &tell) {
     expectOtherThread();
     closings().wait(recording->uid());
-    queue()->sync([&] {
-        std::optional<double> lastEnd;
-        for (const RecordingTake &take : leftTakes()) {
-            double end = 0;
-            if (take.recordingUid != recording->uid() || !finishNow(recording, take, &end))
-                continue;
-            lastEnd = end;
-            recording->queueFileInfoDataRecalculation();
-        }
-        if (lastEnd && tell)
-            tell(*lastEnd);
-    });
+    finishTakes(recording, Turn::Now, tell);
 }
 
 QSet<QString> TakeNotes::wordsOfLeftTakes() {

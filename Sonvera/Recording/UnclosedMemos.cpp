@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/RecordingTake.h"
 
 #include <QHash>
 
@@ -42,11 +43,13 @@ void UnclosedMemos::remove(const Recording &recording, const KTNSProgress::Point
 
 void UnclosedMemos::find(
     const RecordingList::Pointer &list, const std::function<void(const QList<Recording::Pointer> &)> &tell) {
-    // Takes are finished there before.
-    WorkNotes::queue()->async([list, tell] {
+    DispatchQueue::global()->async([list, tell] {
+        TakeNotes::waitForAll();
         if (!list->knowsItsRecordings())
             return;
-        MainLoop::shared().post([list, tell, uids = notes().keys()] {
+        QStringList uids;
+        WorkNotes::queue()->sync([&] { uids = notes().keys(); });
+        MainLoop::shared().post([list, tell, uids] {
             QList<Recording::Pointer> memos;
             for (const QString &uid : uids) {
                 if (ownUids().contains(uid))

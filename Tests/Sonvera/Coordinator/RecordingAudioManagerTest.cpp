@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioFileReader.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -511,6 +512,63 @@ TEST_F(RecordingAudioManagerTest, WaitsForTheDiskWhenTheProgramEnds) {
     FileWrites::replace(nullptr);
     finishWork();
     expectSound(*memo, {{300, 2}});
+}
+
+TEST_F(RecordingAudioManagerTest, WaitsForNoOtherMemoThatACrashHasLeft) {
+    struct SlowDisk final : FileWrites {
+        ~SlowDisk() override {
+            mayRepair.signal();
+            withdraw();
+        }
+        ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
+            if (QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(file)).contains(u"/Long")) {
+                mayRepair.wait();
+                mayRepair.signal();
+            }
+            return FileWrites::writeAt(file, data, size, offset);
+        }
+        Semaphore mayRepair;
+    };
+    QList<Recording::Pointer> memos;
+    for (const QString &title : {u"Long"_s, u"Short"_s}) {
+        const auto memo = newMemo(title);
+        memos << memo;
+        load(memo, Mode::RecordingMode);
+        frequency = 300;
+        ASSERT_TRUE(coordinator->start());
+        advance(2);
+        // What a crash would leave now.
+        const QString path = memo->currentURL().path(), cutOff = path + u".cut"_s;
+        ASSERT_TRUE(QFile::copy(path, cutOff));
+        coordinator->setRecording(nullptr);
+        finishWork();
+        ASSERT_TRUE(QFile::remove(path) && QFile::rename(cutOff, path));
+        const RecordingTake take = {.identifier = title,
+            .date = Date::now(),
+            .recordingUid = memo->uid(),
+            .fileName = memo->fileName(),
+            .isOwnFile = true};
+        TakeNotes::write(memo, take);
+        TakeNotes::leave(take);
+    }
+    SlowDisk disk;
+    FileWrites::replace(&disk);
+    coordinator->setRecordingList(list);
+    load(memos[1], Mode::PlayingMode);
+    expectSound(*memos[1], {{300, 0}});
+    const auto memo = newMemo(u"New"_s);
+    load(memo, Mode::RecordingMode);
+    record(500, 2);
+    // Whoever wants the long one has to wait.
+    coordinator->setRecording(memos[0], Mode::PlayingMode);
+    EXPECT_FALSE(MainLoop::shared().runUntil([&] { return coordinator->isReadyToStart(); }, 0.2));
+    disk.mayRepair.signal();
+    EXPECT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    finishWork();
+    EXPECT_EQ(QDir(Containers::library() + u"/Takes"_s).entryList(QDir::Files), QStringList());
+    EXPECT_GT(expectSound(*memos[0], {{300, 0}}), 1.5);
+    expectSound(*memo, {{500, 2}});
+    EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {
