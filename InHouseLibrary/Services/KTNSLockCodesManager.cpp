@@ -92,7 +92,9 @@ int KTNSLockCodesManager::secondsUntilNextCode() const {
         return 0;
     const double wait = std::min(std::ldexp(firstWaitSeconds, std::min(waits, 10) - 1), longestWaitSeconds);
     const double passed = Date::now().secondsSince(last.value<Date>());
-    // A clock that was set back makes nobody wait longer.
+    // A clock that was set back: else nobody could enter a code before it's as late again.
+    if (passed < 0)
+        m_defaultStorage.set(wrongCodeDateKey, QVariant::fromValue(Date::now()));
     return int(std::ceil(wait - std::clamp(passed, 0.0, wait)));
 }
 

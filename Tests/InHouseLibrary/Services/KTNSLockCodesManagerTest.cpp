@@ -108,6 +108,16 @@ TEST_F(KTNSLockCodesManagerTest, WhoComesBackTooLateStaysLockedOutAfterARestart)
     EXPECT_FALSE(isUnlocked());
 }
 
+TEST_F(KTNSLockCodesManagerTest, AClockThatWasSetBackLocksNobodyOut) {
+    for (int i = 0; i < 4; ++i)
+        manager->noteCode(false);
+    EXPECT_EQ(manager->secondsUntilNextCode(), 5);
+    MainLoop::shared().useManualClock(Date::now().addingSeconds(-3600));
+    EXPECT_EQ(manager->secondsUntilNextCode(), 5);
+    MainLoop::shared().advance(5);
+    EXPECT_EQ(manager->secondsUntilNextCode(), 0);
+}
+
 TEST_F(KTNSLockCodesManagerTest, AKeyringThatCannotBeReadIsNotOneWithoutTheSecret) {
     registerPasswordEncryption();
     setCode(u"1234"_s);
