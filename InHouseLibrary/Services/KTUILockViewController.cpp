@@ -106,6 +106,11 @@ void Lock::viewDidLoad() {
     lockView()->setComplex(m_complexCodeEnabled);
     // Who set the code before may have chosen the other kind.
     lockView()->doublePressed = [this] { activateComplexPassword(); };
+    // Wayland tells nobody that a window was minimised. The wait between wrong codes stays.
+    lockView()->windowActivated = [this] {
+        if (m_attempts >= m_maxNumberOfTries)
+            reset();
+    };
 }
 
 void Lock::setComplexCodeEnabled(bool isEnabled) {

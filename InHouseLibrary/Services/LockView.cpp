@@ -118,6 +118,12 @@ void LockView::layOut() {
     m_comment->setGeometry(left, commentTop, room, m_comment->heightForWidth(room));
 }
 
+bool LockView::event(QEvent *event) {
+    if (event->type() == QEvent::WindowActivate && windowActivated)
+        windowActivated();
+    return QWidget::event(event);
+}
+
 void LockView::resizeEvent(QResizeEvent *event) {
     QWidget::resizeEvent(event);
     layOut();

@@ -35,8 +35,11 @@ public:
     TextField *field() const;
 
     std::function<void()> doublePressed;
+    /// Called when the user comes back to the window from another one.
+    std::function<void()> windowActivated;
 
 protected:
+    bool event(QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;

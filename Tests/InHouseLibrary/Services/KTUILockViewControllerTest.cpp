@@ -89,6 +89,24 @@ TEST_F(KTUILockViewControllerTest, OpensWithTheCodeOnlyAndLimitsTheTries) {
     EXPECT_TRUE(Lock::shouldPresentLockViewController(false));
 }
 
+// Wayland tells nobody that a window was minimised.
+TEST_F(KTUILockViewControllerTest, WhoComesBackToTheWindowMayTryAgain) {
+    setCode(u"0123"_s);
+    const auto lock = present();
+    for (int i = 0; i < 3; ++i)
+        type(u"0124"_s);
+    expectComment(lock, "TooManyAttempts");
+    QWidget other;
+    other.show();
+    other.activateWindow();
+    settle();
+    window->activateWindow();
+    settle();
+    expectComment(lock, "EnterPasswordToUnlock");
+    type(u"0123"_s);
+    EXPECT_FALSE(this->lock());
+}
+
 TEST_F(KTUILockViewControllerTest, ShowsWhatTheFieldHolds) {
     setCode(u"4321"_s);
     const auto lock = present();
