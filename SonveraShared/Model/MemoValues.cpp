@@ -23,7 +23,8 @@ void take(const QVariant &value, QString &field) {
 }
 
 void take(const QVariant &value, std::optional<Date> &field) {
-    if (isDate(value))
+    // One that is no number comes before no other, nor after it, and would mix up the list.
+    if (isDate(value) && std::isfinite(value.value<Date>().secondsSince2001()))
         field = value.value<Date>();
     else if (isNullValue(value))
         field.reset();

@@ -66,6 +66,18 @@ TEST_F(RecordingListTest, MovesAMemoWhoseKeyChanged) {
     EXPECT_EQ(titles(), u"a e f g"_s);
 }
 
+TEST_F(RecordingListTest, KeepsItsOrderWhateverDateAFileNames) {
+    const auto a = add({.title = u"a"_s, .date = Date(3)}), b = add({.title = u"b"_s, .date = Date(2)}),
+               c = add({.title = u"c"_s, .date = Date(1)});
+    const auto nothing = QVariant::fromValue(Date(std::numeric_limits<double>::quiet_NaN()));
+    b->setRecordingInfoFromDictionary({{u"date"_s, nothing}, {u"reminderDate"_s, nothing}}, true, false);
+    EXPECT_FALSE(b->reminderDate());
+    a->setDate(Date(0));
+    EXPECT_EQ(titles(), u"b c a"_s);
+    for (const auto &memo : {a, b, c})
+        EXPECT_EQ(list->recordingAtIndex(list->indexOfObject(memo)), memo);
+}
+
 TEST_F(RecordingListTest, FindsMemosByWhatTheyAreNow) {
     const Url segment = MemoFolders::localReferenceURL().appendingPathComponent(u"Part.m4a"_s);
     const auto memo = add({.uid = u"1"_s, .title = u"a"_s, .fileName = u"Café.m4a"_s});
