@@ -471,8 +471,12 @@ bool isLostFile(const MemoFile &file) {
 void forgetExpiredLostFiles() {
     const auto lost = lostFileStore();
     const QVariantMap expirations = lost->propertiesWithName(expirationProperty);
+    if (expirations.isEmpty())
+        return;
+    // As in the trash, a clock that is far ahead at one start must cost nothing.
+    const Date now = KTNSFileManagerTrash::defaultManager()->recentList()->dateForExpiration();
     for (auto expiration = expirations.cbegin(); expiration != expirations.cend(); ++expiration)
-        if (isExpired(*expiration))
+        if (expiration->value<Date>() < now)
             lost->deletePropertiesForFile(expiration.key());
 }
 

@@ -399,6 +399,30 @@ TEST_F(RecordingListFoldersTest, AFileThatWasAwayComesBackWithItsBookmarks) {
     EXPECT_EQ(content(), before);
 }
 
+TEST_F(RecordingListFoldersTest, AClockThatIsFarAheadAtOneStartForgetsNoFileThatIsAway) {
+    const QString name = u"a.aac"_s, away = folder.filePath(name);
+    saveSound(local(name), tone({44100, 1}, 1, 440));
+    scan();
+    mark(list->recordingForFileName(name));
+    ASSERT_EQ(std::rename(qPrintable(local(name)), qPrintable(away)), 0);
+    scan();
+    const auto restart = [&] {
+        list->closeDatabase();
+        list = make<RecordingListWithDBStorage>(path);
+        settle();
+    };
+    MainLoop::shared().useManualClock(Date::now().addingSeconds(60 * 86400));
+    restart();
+    MainLoop::shared().useSystemClock();
+    restart();
+    ASSERT_EQ(std::rename(qPrintable(away), qPrintable(local(name))), 0);
+    scan();
+    const auto memo = list->recordingForFileName(name);
+    ASSERT_TRUE(memo);
+    EXPECT_EQ(memo->star(), 2);
+    EXPECT_EQ(memo->bookmarks()->count(), 1);
+}
+
 TEST_F(RecordingListFoldersTest, AMemoOfSeveralFilesThatWereAwayComesBackWhole) {
     const QString part = u"0 part.m4a"_s;
     for (const QString &name : {u"a.m4a"_s, u"a.aac"_s}) {
