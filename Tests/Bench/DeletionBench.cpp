@@ -1,5 +1,6 @@
 // Memos with their files into the trash, all at once, against `gio trash` of as many files.
 
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -7,6 +8,7 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/RowSync.h"
 #include "Tests/Bench/Hour.h"
 #include "Tests/Bench/Memory.h"
 
@@ -38,6 +40,8 @@ void measure(int count) {
     const QTemporaryDir home, other;
     qputenv("SONVERA_HOME", home.path().toUtf8());
     Containers::reset();
+    KTNSFileManagerTrash::setupDefaultManagerWithBaseURL(
+        KTNSFileManager::appLibraryURL().appendingPathComponent(u"KTTrash"_s, true));
     fill(MemoFolders::documentsReferencePath(), count);
     fill(other.filePath(u"files"_s), count);
     const auto list = make<RecordingListWithDBStorage>(home.filePath(u"recordingsdb.sql"_s));
@@ -48,6 +52,8 @@ void measure(int count) {
         memos.append(memo);
     }
     MemoWork::fileOperationQueue()->sync([&] {
+        RowSync rows;
+        const RowSync::Use use(rows);
         for (const auto &memo : std::as_const(memos))
             memo->commitSynchronously(true);
     });
@@ -81,10 +87,10 @@ void measure(int count) {
 }
 } // namespace
 
-int main() {
+int main(int argc, char **argv) {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     // As in the program, which hears what happens in the memos' folder.
     AppLifecycle::shared()->setState(AppLifecycle::State::Active);
-    for (const int count : {1'000, 10'000})
+    for (const int count : argc > 1 ? QList{atoi(argv[1])} : QList{1'000, 10'000})
         measure(count);
 }

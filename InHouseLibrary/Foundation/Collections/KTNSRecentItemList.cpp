@@ -166,7 +166,7 @@ qint64 KTNSRecentItemList::addOrUpdate(const QVariant &item, qint64 index, std::
         return index;
 
     m_entries.removeAt(index);
-    countItem(entry->item, -1);
+    forgetText(entry);
     m_totalWeight -= entry->weight;
     const qint64 place = insertEntry(entry);
     if (const auto delegate = m_delegate.lock()) {
@@ -188,15 +188,20 @@ qint64 KTNSRecentItemList::insertEntry(const Entry &entry) {
         return NotFound;
     m_needsSave = true;
     m_entries.insert(place, entry);
-    countItem(entry->item, 1);
+    noteText(entry);
     m_totalWeight += entry->weight;
     setNeedsUpdateIfNeeded();
     return place;
 }
 
-void KTNSRecentItemList::countItem(const QVariant &item, int difference) {
-    if (isText(item) && (m_texts[item.toString()] += difference) <= 0)
-        m_texts.remove(item.toString());
+void KTNSRecentItemList::noteText(const Entry &entry) {
+    if (isText(entry->item))
+        m_texts.insert(entry->item.toString(), entry.get());
+}
+
+void KTNSRecentItemList::forgetText(const Entry &entry) {
+    if (isText(entry->item))
+        m_texts.remove(entry->item.toString(), entry.get());
 }
 
 const KTNSRecentItemList::Entry &KTNSRecentItemList::entryAtIndex(qint64 index) const {
@@ -229,12 +234,14 @@ Date KTNSRecentItemList::dateOfItemAtIndex(qint64 index) const {
 qint64 KTNSRecentItemList::indexOfItem(const QVariant &item) {
     std::lock_guard lock(monitor());
     updateItemsRemovingNonCompliantIfNeeded();
-    if (isText(item) && !m_texts.contains(item.toString()))
+    const auto known =
+        isText(item) ? m_texts.values(item.toString()) : QList<const KTNSRecentItemListItem *>();
+    if (isText(item) && known.isEmpty())
         return NotFound;
-    for (qsizetype index = 0; index < m_entries.size(); ++index)
-        if (valuesEqual(m_entries[index]->item, item))
-            return index;
-    return NotFound;
+    const auto found = std::ranges::find_if(std::as_const(m_entries), [&](const Entry &entry) {
+        return isText(item) ? known.contains(entry.get()) : valuesEqual(entry->item, item);
+    });
+    return found == m_entries.cend() ? NotFound : found - m_entries.cbegin();
 }
 
 qint64 KTNSRecentItemList::removeItem(const QVariant &item) {
@@ -257,7 +264,7 @@ void KTNSRecentItemList::removeItemsAtIndexes(const IndexSet &indexes) {
     for (qint64 index : indexes) {
         const Entry &entry = entryAtIndex(index);
         m_totalWeight -= entry->weight;
-        countItem(entry->item, -1);
+        forgetText(entry);
         if (entry->item.isValid())
             items.append(entry->item);
     }
@@ -547,7 +554,7 @@ bool KTNSRecentItemList::initWith(ArchiveDecoder &decoder, const ItemReplacer &r
             continue;
         m_totalWeight += entry->weight;
         m_entries.append(entry);
-        countItem(entry->item, 1);
+        noteText(entry);
     }
     setNeedsUpdateIfNeeded();
     return true;

@@ -131,12 +131,14 @@ private:
     void updateItemsRemovingNonCompliant();
     void updateWeightsForDecay(Date date);
 
-    /// After an entry with that item came, or went.
-    void countItem(const QVariant &item, int difference);
+    /// After an entry came.
+    void noteText(const Entry &entry);
+    /// After it went.
+    void forgetText(const Entry &entry);
 
     QList<Entry> m_entries;
-    /// How often each text is an item, so that most that aren't there needn't be looked for.
-    QHash<QString, int> m_texts;
+    /// By the texts that are their items, so that one of thousands is found without a look at the others.
+    QMultiHash<QString, const KTNSRecentItemListItem *> m_texts;
     qint64 m_totalWeight = 0;
     double m_itemExpirationTime = 0;
     qint64 m_weightDecayType = 0;

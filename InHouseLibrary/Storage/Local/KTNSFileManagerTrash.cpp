@@ -23,6 +23,14 @@ bool isPlainName(const QString &name) {
     return !name.isEmpty() && name != "." && name != ".." && !name.contains('/');
 }
 
+/// Whether the item lies right inside that folder, whatever links lead there.
+bool isInFolder(const Url &item, const Url &folder) {
+    struct stat own, other;
+    return ::stat(parentOf(systemPath(item.path())).constData(), &own) == 0 &&
+           ::stat(systemPath(folder.path()).constData(), &other) == 0 && own.st_dev == other.st_dev &&
+           own.st_ino == other.st_ino;
+}
+
 /// The names below the root. One is an entry's own item.
 QStringList componentsOf(const Url &url) {
     return url.path().split('/', Qt::SkipEmptyParts);
@@ -268,8 +276,7 @@ Url KTNSFileManagerTrash::urlForMovingItemIntoTrash(
     const Url folder = baseURL();
     Url place = url;
     std::optional<Arrival> arrival(std::in_place, *this, place);
-    const Url placeInFolder = folder.appendingPathComponent(url.lastPathComponent());
-    if (canonicalPath(url.path()) != canonicalPath(placeInFolder.path())) {
+    if (!isInFolder(url, folder)) {
         // Another thread may take the name in between.
         for (int attempt = 1;; ++attempt) {
             place = KT_uniqueFileURLWithName(

@@ -95,8 +95,10 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
                 fail(problem, error ? error : Error::cocoa(CocoaError::FileWriteUnknown, url.path()));
                 return;
             }
-            if (!error)
-                break;
+            if (!error) {
+                isDone = true;
+                return;
+            }
         }
         // A folder that is out of reach still has it.
         isDone = KT_fileExistsAtURL(place) || hasMemoFileGone(place);

@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -237,12 +238,14 @@ void Recording::comeBack(const Deletion &deletion) {
 
 Error Recording::deleteFiles(QList<Deletion> deletions) {
     Error error;
-    // What is stored for the files of so many is given to the trash at once.
-    constexpr qsizetype together = 100;
+    const auto trash = KTNSFileManagerTrash::defaultManager()->recentList();
     while (!deletions.isEmpty()) {
         // The next start goes on.
         if (AppLifecycle::shared()->state() == AppLifecycle::State::Terminating)
             return error;
+        // What is stored for the files of so many is given to the trash at once. Its whole list is saved each
+        // time, which takes the longer the more it has.
+        const qsizetype together = std::max<qsizetype>(1000, trash->count() * 4);
         const QList<Deletion> some = deletions.first(std::min(together, deletions.size()));
         deletions.remove(0, some.size());
         QList<FilesOfMemo> files;

@@ -30,6 +30,8 @@ TrashedFiles::TrashedFiles() {
             item.value(KTNSFileExpirationDate).value<Date>().secondsSince2001()};
         m_files.insert(file.url, file);
         m_byFormerPath.insert(file.formerPath, file);
+        if (file.formerPath.isEmpty())
+            m_byNumber.insert(numberOfFile(file.url), file.url);
     }
 }
 
@@ -42,10 +44,7 @@ Url TrashedFiles::placeOf(const FileRemoval &removed) const {
         if (own == uid || (extras && extras->isEmpty()))
             return file.url;
     }
-    for (const File &file : removed.number == 0 ? QList<File>() : m_byFormerPath.values({}))
-        if (numberOfFile(file.url) == removed.number)
-            return file.url;
-    return {};
+    return removed.number == 0 ? Url() : m_byNumber.value(removed.number);
 }
 
 QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &editList) const {

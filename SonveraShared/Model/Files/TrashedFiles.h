@@ -28,4 +28,6 @@ private:
     KTNSFileManager::AttributesList m_items;
     QHash<Url, File> m_files;
     QMultiHash<QString, File> m_byFormerPath;
+    /// Those whose former places aren't known.
+    QHash<quint64, Url> m_byNumber;
 };
