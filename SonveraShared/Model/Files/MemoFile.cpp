@@ -52,9 +52,16 @@ quint64 fingerprintOfFile(const Url &url) {
     const quint64 length = std::min(size, partSize);
     parts.resize(parts.size() + qsizetype(partCount * length));
     char *const bytes = parts.end() - partCount * length;
+    // Of a small file, all is read at once.
+    const bool isSmall = size > 0 && size <= 2 * partCount * partSize;
+    const QByteArray all = isSmall ? file.readAt(0, size) : QByteArray();
+    if (isSmall && all.isNull())
+        return 0;
     for (quint64 part = 0; part < partCount; ++part) {
         const quint64 start = part + 1 < partCount ? (size - length) / (partCount - 1) * part : size - length;
-        if (!file.readAt(start, bytes + part * length, length))
+        if (isSmall)
+            std::copy_n(all.constData() + start, length, bytes + part * length);
+        else if (!file.readAt(start, bytes + part * length, length))
             return 0;
     }
     // Five times as fast as Qt's.

@@ -21,10 +21,10 @@ TEST(MemoFileTest, FingerprintsStayTheSame) {
     const QTemporaryDir folder;
     const QString path = folder.filePath(u"a"_s);
     QByteArray bytes;
-    for (int i = 0; i < 100'000; ++i)
+    for (int i = 0; i < 200'000; ++i)
         bytes.append(char(i * 7919 >> 3));
-    for (const auto &[size, fingerprint] :
-        {std::pair(100'000, 2831230905786548167u), std::pair(10, 9047442252453760113u)}) {
+    for (const auto &[size, fingerprint] : {std::pair(200'000, 8792791216118012137u),
+             {100'000, 2831230905786548167u}, {10, 9047442252453760113u}}) {
         ASSERT_TRUE(FileManager::defaultManager().writeFile(bytes.first(size), path));
         EXPECT_EQ(fingerprintOfFile(Url::fromFilePath(path, false)), fingerprint);
     }
