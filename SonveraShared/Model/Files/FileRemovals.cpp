@@ -137,7 +137,10 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
             if (trashed && trash->formerPathOf(trashed).isEmpty())
                 trashed = KTNSFileManagerTrash::defaultManager()->urlForMovingItemIntoTrash(trashed, url);
             Error problem;
-            const bool isRemoved = !isUsed && removeFile(file, list, owner != nullptr, &trashed, &problem);
+            // Then nobody has renamed it, and there may be thousands.
+            const bool hasArrived = trashed && file.number != 0 && numberOfFile(trashed) == file.number;
+            const bool isRemoved =
+                !isUsed && (hasArrived || removeFile(file, list, owner != nullptr, &trashed, &problem));
             if (problem && owner && owner->isDeleted() && &file == &files.first()) {
                 staying.insert(owner, problem);
                 break;
