@@ -422,8 +422,14 @@ void Recording::writeToFile(const Url &url, const Unsaved &unsaved, Error *error
             isTranscriptionSaved = withExtrasOf(unsaved.fileName, [&](const QString &name) {
                 return MemoExtras::storeTranscription(*unsaved.transcription, name);
             });
-        if (!isTranscriptionSaved)
+        if (!isTranscriptionSaved) {
             fail(error, problem);
+            // They may be in the file all the same. The next save mustn't take them for others' words.
+            Error unreadable;
+            const MP4Subtitle present = file->loadTranscriptionAndReturnError(&unreadable);
+            if (!unreadable && unsaved.fileName.isNull())
+                m_transcript.wasSaved(SVTranscription::transcriptionWithMP4Subtitle(present), 0);
+        }
     }
     const std::optional<Date> dateAfter = modificationDate();
     const QByteArray stateAfter = stateOfFile(url);

@@ -205,6 +205,29 @@ TEST_F(RecordingCommitTest, WhatAFullDiskRefusedIsSavedLater) {
     EXPECT_EQ(read(memo->currentURL())->bookmarks()->count(), 1);
 }
 
+TEST_F(RecordingCommitTest, WordsOfAFailedSaveAreNobodyElses) {
+    for (const QString &name : {u"a.m4a"_s, u"a.wav"_s}) {
+        const auto memo = this->memo(name);
+        saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        EXPECT_TRUE(memo->transcription().isNull());
+        int failures = 0;
+        // The disk is full a little later each time.
+        for (bool isSaved = false; !isSaved; ++failures) {
+            SCOPED_TRACE(qPrintable(name + u' ' + QString::number(failures)));
+            memo->setTranscription(SVTranscription({{0, 0.3, u"one"_s}, {0.3, 0.3, u"two"_s}}));
+            {
+                const FailingFileWrites full(failures + 1);
+                isSaved = memo->commitSynchronously(true);
+            }
+            memo->setTranscription(SVTranscription({{0, 0.3, u"one"_s}}));
+            ASSERT_TRUE(memo->commitSynchronously(true));
+            ASSERT_EQ(read(memo->currentURL())->transcription().formattedString(), u"one"_s);
+        }
+        EXPECT_GT(failures, 3);
+    }
+}
+
 TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
     MainLoop::shared().useManualClock();
     QStringList alerts;
