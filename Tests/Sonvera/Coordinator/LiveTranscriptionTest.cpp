@@ -179,6 +179,11 @@ TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
     record(300, 4);
     coordinator->stop();
     recognizer.finish(0);
+    // Its note stays where the disk is full before the words are saved.
+    ASSERT_TRUE(wait([] {
+        finishWork();
+        return MissingWords::all().isEmpty();
+    }));
     coordinator->setPosition(1);
     ASSERT_TRUE(coordinator->start());
     advance(2);
