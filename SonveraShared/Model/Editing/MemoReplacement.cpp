@@ -87,6 +87,14 @@ QList<MemoRange> existingRanges(const QList<MemoPart> &copies, QSet<Url> *incomp
     return existing;
 }
 
+QList<Url> filesOf(const QList<MemoRange> &ranges) {
+    QList<Url> files;
+    for (const MemoRange &range : ranges)
+        for (const SoundPart &part : range.memo->soundParts())
+            files.append(part.file);
+    return files;
+}
+
 /// Whether others have put other sound into one of the files since it was copied.
 bool hasOtherSound(const QList<FileRemoval> &files, const QList<MemoPart> &copies) {
     QSet<Url> known;
@@ -224,8 +232,17 @@ bool MemoReplacement::copySources(Error *error) {
     if (!findUnreadableNotes(error) && !m_options.canConvertPartially)
         return false;
     Error copying;
-    const auto copies = effectiveRecordingDescriptionsForDescriptions(m_ranges,
-        m_options.canConvertPartially ? FileOperation::CopyWhatCanBeRead : FileOperation::Copy, &copying);
+    std::optional<QList<MemoPart>> copies;
+    QList<Url> files;
+    // Takes of a source may become one file meanwhile.
+    do {
+        copying = {};
+        files = filesOf(m_ranges);
+        for (const MemoPart &copy : copies.value_or(QList<MemoPart>()))
+            removeTemporaryCopy(copy.sound.file);
+        copies = effectiveRecordingDescriptionsForDescriptions(m_ranges,
+            m_options.canConvertPartially ? FileOperation::CopyWhatCanBeRead : FileOperation::Copy, &copying);
+    } while (copying.isNoSuchFile() && filesOf(m_ranges) != files);
     if (!copies)
         return fail(error, copying);
     m_copies = *copies;

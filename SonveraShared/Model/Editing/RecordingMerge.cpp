@@ -13,6 +13,12 @@ namespace {
 Error cancelled() {
     return Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Convert-Cancelled"_s));
 }
+
+/// Whether takes become one file, and nothing else changes.
+bool joinsTakes(const QList<MemoRange> &ranges, const RecordingMergeOptions &options) {
+    return options.recordingOwnsFiles && !options.useTrashcan && ranges.size() == 1 && ranges[0].from <= 0 &&
+           !ranges[0].length;
+}
 } // namespace
 
 KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
@@ -32,11 +38,12 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     setConvertionProgress(progress);
     const auto merge = options.recordingOwnsFiles ? nullptr : RunningMerge::begin(ranges);
     const bool hadDatabase = bool(database());
-    const auto earlier = merge ? QList<RunningMerge::Pointer>() : RunningMerge::runningWith(*this);
+    // What is cut here may be what they take. Whoever goes on recording waits until takes are joined.
+    const auto earlier = merge || joinsTakes(ranges, options) ? QList<RunningMerge::Pointer>()
+                                                              : RunningMerge::runningWith(*this);
     MemoWork::fileOperationQueue()->async([=, self = sharedFrom(this)] {
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
-        // What is cut here may be what they take.
-        Error error = RunningMerge::wait(earlier);
+        Error error = RunningMerge::wait(earlier, progress);
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
         self->m_isMerging = self->m_isUnnoted = false;
         const bool isUnwanted = progress->isCanceled() || error.isCancelled();

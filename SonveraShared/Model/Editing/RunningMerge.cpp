@@ -43,11 +43,19 @@ QList<RunningMerge::Pointer> RunningMerge::runningWith(const Recording &memo) {
     return merges;
 }
 
-Error RunningMerge::wait(const QList<Pointer> &merges) {
+Error RunningMerge::wait(const QList<Pointer> &merges, const KTNSProgress::Pointer &progress) {
+    if (progress && !merges.isEmpty())
+        progress->setProgressProcessorBlock([](const auto &) {
+            const std::lock_guard lock(running().mutex);
+            running().changed.notify_all();
+        });
+    const auto isCancelled = [&] { return progress && progress->isCanceled(); };
     std::unique_lock lock(running().mutex);
     Error reason;
     for (const Pointer &merge : merges) {
-        running().changed.wait(lock, [&] { return !running().merges.contains(merge); });
+        running().changed.wait(lock, [&] { return isCancelled() || !running().merges.contains(merge); });
+        if (isCancelled())
+            return Error::cocoa(CocoaError::UserCancelled);
         if (merge->m_reason)
             reason = merge->m_reason;
     }

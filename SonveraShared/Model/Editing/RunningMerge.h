@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Kernel/Error.h"
+#include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "SonveraShared/Model/Editing/MemoRange.h"
 
 #include <QSet>
@@ -17,8 +17,8 @@ public:
     void end(const Error &reason);
     /// Those that need something of the memo.
     static QList<Pointer> runningWith(const Recording &memo);
-    /// Until all have ended. Answers one of their reasons.
-    static Error wait(const QList<Pointer> &merges);
+    /// Until all have ended, or somebody cancels the progress of who waits. Answers one of their reasons.
+    static Error wait(const QList<Pointer> &merges, const KTNSProgress::Pointer &progress = nullptr);
 
 private:
     QSet<const Recording *> m_sources;

@@ -191,6 +191,34 @@ TEST_F(RecordingMergeTest, NothingIsCutBeforeItsCopyIsThere) {
     }
 }
 
+// Whoever wants to go on recording waits for that.
+TEST_F(RecordingMergeTest, TakesAreJoinedWhileTheirMemoIsBeingCopied) {
+    const auto recorded = memo(u"Recorded"_s), takes = memo(u"Takes"_s);
+    append(takes, sound);
+    const auto wait = [](const std::function<bool()> &condition) {
+        return MainLoop::shared().runUntil(condition, 20);
+    };
+    const auto copies = [] {
+        return QDir(Containers::temporary()).entryList(QDir::AllEntries | QDir::Hidden);
+    };
+    const auto isCopying = [&, former = copies()] { return copies() != former; };
+    MemoFileAccess recorder = recorded->coordinateWritingURLError();
+    const auto both = list->addRecordingMergingRecordingDescriptions(
+        {{recorded}, {takes}}, {.format = u"wav"_s}, u"Both"_s);
+    EXPECT_TRUE(wait(isCopying));
+    takes->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
+    EXPECT_TRUE(wait([&] { return !takes->convertionProgress(); }));
+    // One that waits can be called off.
+    EXPECT_TRUE(takes->convertToAAC(0));
+    takes->convertionProgress()->cancel();
+    EXPECT_TRUE(wait([&] { return !takes->convertionProgress(); }));
+    recorder = {};
+    drain();
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).title + alerts.value(0).message);
+    EXPECT_EQ(takes->fileName(), u"Takes.wav"_s);
+    EXPECT_NEAR(both->duration(), 3, 0.05);
+}
+
 TEST_F(RecordingMergeTest, ANewMemoGetsTheNotesThatWentWithItsSound) {
     const QString longSound = folder.filePath(u"long.wav"_s);
     saveSound(longSound, tone({44100, 1}, 100, 440));
