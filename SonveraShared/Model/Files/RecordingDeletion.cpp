@@ -60,8 +60,13 @@ struct Recording::Deletion {
 
 void Recording::deleteFromDatabase(
     const QList<Pointer> &recordings, const std::function<void(const Error &)> &completion) {
-    QList<Pointer> stored;
-    QList<std::pair<Pointer, QList<RunningMerge::Pointer>>> merged;
+    struct Group {
+        /// New memos that need something of these.
+        QList<RunningMerge::Pointer> merges;
+        QList<Pointer> memos;
+    };
+    // All of one go together.
+    QList<Group> groups;
     for (const auto &memo : recordings) {
         MemoWork::memosLogger()->info(
             "Deleting memo \"%@\" (%@): %@", memo->title(), memo->uid(), memo->currentURL().toString());
@@ -73,49 +78,49 @@ void Recording::deleteFromDatabase(
             continue;
         if (const auto progress = memo->totalProgress())
             progress->cancel();
-        if (const auto merges = RunningMerge::runningWith(*memo); merges.isEmpty())
-            stored.append(memo);
+        const auto merges = RunningMerge::runningWith(*memo);
+        const auto group = std::ranges::find(groups, merges, &Group::merges);
+        if (group == groups.end())
+            groups.append({merges, {memo}});
         else
-            merged.append({memo, merges});
+            group->memos.append(memo);
+    }
+    if (groups.isEmpty()) {
+        if (completion)
+            completion({});
+        return;
     }
     const auto error = std::make_shared<FirstError>();
-    const auto remaining = std::make_shared<std::atomic<qsizetype>>(merged.size() + 1);
+    const auto remaining = std::make_shared<std::atomic<qsizetype>>(groups.size());
     const auto end = [remaining, completion, error] {
         if (--*remaining == 0 && completion)
             completion(error->error());
     };
-    const auto deleteStored = [remaining, error, end](const QList<Pointer> &memos) {
-        Error refusal;
-        QList<Deletion> free = deleteRows(memos, &refusal), busy;
-        error->add(refusal);
-        free.removeIf([&](const Deletion &deletion) {
-            if (!deletion.hold)
-                busy.append(deletion);
-            return !deletion.hold;
-        });
-        *remaining += busy.size();
-        for (const Deletion &deletion : std::as_const(busy))
-            MemoWork::fileOperationQueue()->async([deletion, error, end] {
-                error->add(deleteFileWhenFree(deletion));
-                end();
+    for (const Group &group : std::as_const(groups))
+        MemoWork::fileOperationQueue()->async([group, remaining, error, end] {
+            if (const Error reason = RunningMerge::wait(group.merges)) {
+                // Nobody else has their sound.
+                error->add(reason);
+                std::ranges::for_each(group.memos, Deletion::callOff);
+                return end();
+            }
+            Error refusal;
+            QList<Deletion> free = deleteRows(group.memos, &refusal), busy;
+            error->add(refusal);
+            free.removeIf([&](const Deletion &deletion) {
+                if (!deletion.hold)
+                    busy.append(deletion);
+                return !deletion.hold;
             });
-        error->add(deleteFiles(std::move(free)));
-        end();
-    };
-    for (const auto &[memo, merges] : std::as_const(merged))
-        MemoWork::fileOperationQueue()->async([memo = memo, merges = merges, error, end, deleteStored] {
-            const Error reason = RunningMerge::wait(merges);
-            if (!reason)
-                return deleteStored({memo});
-            // Nobody else has its sound.
-            error->add(reason);
-            Deletion::callOff(memo);
+            *remaining += busy.size();
+            for (const Deletion &deletion : std::as_const(busy))
+                MemoWork::fileOperationQueue()->async([deletion, error, end] {
+                    error->add(deleteFileWhenFree(deletion));
+                    end();
+                });
+            error->add(deleteFiles(std::move(free)));
             end();
         });
-    if (stored.isEmpty())
-        end();
-    else
-        MemoWork::fileOperationQueue()->async([deleteStored, stored] { deleteStored(stored); });
 }
 
 void Recording::setDeleted(bool isDeleted) {
