@@ -239,9 +239,10 @@ void LiveTranscription::findMissingWords(const RecordingList::Pointer &list) {
             if (note.isWholeMemo || expected.contains(note.identifier))
                 continue;
             const auto recording = list->recordingForUid(note.recordingUid);
-            if (!recording && !list->knowsItsRecordings())
+            // A scan may still find it.
+            if (!recording)
                 continue;
-            if (!recording || note.stretches.isEmpty()) {
+            if (note.stretches.isEmpty()) {
                 MainLoop::shared().post([weak, identifier = note.identifier] {
                     if (const auto self = weak.lock(); self && !self->isListening(identifier))
                         self->m_queue->async([identifier] { MissingWords::remove(identifier); });

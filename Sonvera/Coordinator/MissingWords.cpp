@@ -1,6 +1,7 @@
 #include "Sonvera/Coordinator/MissingWords.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "Sonvera/Coordinator/GoneMemos.h"
 
 namespace {
 WorkNotes folder() {
@@ -46,6 +47,14 @@ void MissingWords::write(const Note &note) {
 
 void MissingWords::remove(const QString &identifier) {
     folder().remove(identifier);
+}
+
+void MissingWords::dropUnknown(const RecordingList::Pointer &list) {
+    findGoneMemos(list, [](const auto &isGone) {
+        for (const Note &note : all())
+            if (isGone(note.recordingUid))
+                remove(note.identifier);
+    });
 }
 
 QList<MissingWords::Note> MissingWords::all() {

@@ -27,6 +27,8 @@ struct Note {
 
 void write(const Note &note);
 void remove(const QString &identifier);
+/// Those of memos that aren't there any more. Any thread.
+void dropUnknown(const RecordingList::Pointer &list);
 QList<Note> all();
 /// Whether nothing else would come of another try. Sound that can't be reached may come back.
 bool isLasting(const Error &failure);

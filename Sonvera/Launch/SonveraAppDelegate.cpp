@@ -22,6 +22,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Import/PendingImports.h"
 #include "Sonvera/Import/StorageImport.h"
@@ -395,6 +396,9 @@ void SonveraAppDelegate::updateInBackground() {
         list->updateAndAddRecordingsForReferenceLocations();
         list->setPersistentTagsToUsedTags();
         TranscriptDrafts::dropUnknown(list);
+        MissingWords::dropUnknown(list);
+        MemoSending::dropUnknown(list);
+        UnclosedMemos::dropUnknown(list);
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
         // What a crash has left, such as of memos that were being merged.
         FileManager::defaultManager().removeUnfinishedItems();

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Coordinator/GoneMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 
 #include <QHash>
@@ -54,13 +55,20 @@ void UnclosedMemos::find(
             for (const QString &uid : uids) {
                 if (ownUids().contains(uid))
                     continue;
+                // A scan may still find it.
                 if (const auto memo = list->recordingForUid(uid))
                     memos << memo;
-                else
-                    WorkNotes::queue()->async([uid] { notes().remove(uid); });
             }
             if (!memos.isEmpty())
                 tell(memos);
         });
+    });
+}
+
+void UnclosedMemos::dropUnknown(const RecordingList::Pointer &list) {
+    findGoneMemos(list, [](const auto &isGone) {
+        for (const QString &uid : notes().keys())
+            if (isGone(uid))
+                notes().remove(uid);
     });
 }

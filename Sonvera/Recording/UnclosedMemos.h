@@ -13,4 +13,6 @@ void remove(const Recording &recording, const KTNSProgress::Pointer &sending = n
 /// record until they are removed.
 void find(
     const RecordingList::Pointer &list, const std::function<void(const QList<Recording::Pointer> &)> &tell);
+/// Those that aren't there any more. Any thread.
+void dropUnknown(const RecordingList::Pointer &list);
 } // namespace UnclosedMemos

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Coordinator/GoneMemos.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 using Selector = KTUISendSelectorViewController;
@@ -67,7 +68,10 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
         const SendDestination destination = Selector::destinationFromSendURLString(entry.destination);
         const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
         const auto account = Selector::accountForServerIdentifier(destination.addresses);
-        if (!memo || !account) {
+        // A scan may still find it.
+        if (!memo)
+            continue;
+        if (!account) {
             PendingSends::remove(entry);
             continue;
         }
@@ -92,4 +96,12 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
     }
     for (const Run &run : std::as_const(runs))
         followMemos(run.memos, Selector::send(run.request, controller));
+}
+
+void MemoSending::dropUnknown(const RecordingList::Pointer &list) {
+    findGoneMemos(list, [](const auto &isGone) {
+        for (const PendingSends::Entry &entry : PendingSends::all())
+            if (isGone(entry.memo))
+                PendingSends::remove(entry);
+    });
 }

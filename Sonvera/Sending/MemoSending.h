@@ -28,4 +28,6 @@ bool isSentByItself(const Recording::Pointer &memo);
 /// way to the server, that waits for the next attempt, or for another start after the last one, which tells.
 void resume(const RecordingAudioManager::Pointer &coordinator,
     const std::shared_ptr<ViewController> &controller, bool isLastAttempt = true);
+/// Forgets what was to be sent of memos that aren't there any more. Any thread.
+void dropUnknown(const RecordingList::Pointer &list);
 } // namespace MemoSending

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Sonvera/Coordinator/GoneMemos.h"
 
 namespace {
 
@@ -37,15 +38,10 @@ void TranscriptDrafts::drop(const QString &uid) {
 }
 
 void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
-    // Behind a scan that may bring the memos back, such as of a database that was damaged.
-    RecordingList::listOperationQueue()->async([list] {
-        WorkNotes::queue()->async([list] {
-            if (!list->knowsItsRecordings())
-                return;
-            for (const QString &uid : folder().keys())
-                if (!list->recordingForUid(uid))
-                    folder().remove(uid);
-        });
+    findGoneMemos(list, [](const auto &isGone) {
+        for (const QString &uid : folder().keys())
+            if (isGone(uid))
+                drop(uid);
     });
 }
 

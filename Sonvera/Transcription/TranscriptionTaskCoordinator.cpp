@@ -56,11 +56,9 @@ void Task::beginUnfinishedTasks(const RecordingList::Pointer &list) {
             if (!note.isWholeMemo)
                 continue;
             const auto recording = list->recordingForUid(note.recordingUid);
-            if (!recording) {
-                if (list->knowsItsRecordings())
-                    MissingWords::remove(note.identifier);
+            // A scan may still find it.
+            if (!recording)
                 continue;
-            }
             TakeNotes::finishEarlier(recording);
             MainLoop::shared().post([recording, note] {
                 SVSpeechRecognizer::fetchServiceWithIdentifier(note.serviceIdentifier,

@@ -83,6 +83,9 @@ protected:
         SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>(service));
         UserDefaults::setTranscriptionDefaultServiceIdentifier(service->identifier());
         useTranscription(true);
+        // Of other tests' memos.
+        for (const MissingWords::Note &note : MissingWords::all())
+            MissingWords::remove(note.identifier);
     }
     ~LiveTranscriptionTest() override {
         useTranscription(false);

@@ -131,6 +131,7 @@ TEST_F(RecordingSessionTest, FindsWhatAnEarlierRunHasNotClosed) {
     UnclosedMemos::find(list, [&](const auto &memos) { found = memos; });
     EXPECT_TRUE(wait([&] { return !found.isEmpty(); }));
     EXPECT_EQ(found, QList{memo});
+    UnclosedMemos::dropUnknown(list);
     EXPECT_TRUE(wait([&] { return notes.keys().size() == 2; })) << "that of a memo that has gone isn't kept";
     UnclosedMemos::remove(*memo);
     session->starter()->stop();

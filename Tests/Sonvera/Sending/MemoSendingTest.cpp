@@ -9,9 +9,12 @@
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Quillar/Quillar.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/RecordingSession.h"
+#include "Sonvera/Recording/UnclosedMemos.h"
+#include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/WebDavServer.h"
@@ -151,7 +154,42 @@ TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
     EXPECT_TRUE(arrived(u"Talk.wav"_s) == sounds[0]);
     EXPECT_TRUE(arrived(u"Talk 2.wav"_s) == sounds[1]);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 4);
-    EXPECT_TRUE(PendingSends::all().isEmpty());
+    MemoSending::dropUnknown(list);
+    EXPECT_TRUE(wait([] { return PendingSends::all().isEmpty(); }));
+}
+
+TEST_F(MemoSendingTest, UnfinishedWorkOutlastsADamagedDatabase) {
+    const auto memo = memoWithSound(u"Talk"_s);
+    const WorkNotes unclosed(u"Unclosed Memos"_s);
+    for (const QString &uid : {memo->uid(), u"gone"_s}) {
+        PendingSends::write({uid, destination});
+        MissingWords::write({uid + u"-memo"_s, uid, u"en"_s, true, {}});
+        MissingWords::write({uid + u"-take"_s, uid, u"en"_s, false, {{0, 0, 1}}});
+        unclosed.write(uid, {}, WorkNotes::Outlives::Program);
+    }
+    const auto counts = [&] {
+        return QList{PendingSends::all().size(), MissingWords::all().size(), unclosed.keys().size()};
+    };
+    // An empty one has taken its place.
+    const QTemporaryDir folder;
+    const auto next = make<RecordingListWithDBStorage>(folder.filePath(u"new.sql"_s));
+    coordinator->setRecordingList(next);
+    TranscriptionTaskCoordinator::beginUnfinishedTasks(next);
+    MemoSending::resume(coordinator, nullptr);
+    UnclosedMemos::find(next, [](const auto &) {});
+    finishWork();
+    EXPECT_EQ(counts(), (QList<qsizetype>{2, 4, 2}));
+    // The files bring the memos back.
+    next->updateAndAddRecordingsForReferenceLocations();
+    MemoSending::dropUnknown(next);
+    MissingWords::dropUnknown(next);
+    UnclosedMemos::dropUnknown(next);
+    RecordingList::listOperationQueue()->drain();
+    finishWork();
+    EXPECT_TRUE(next->recordingForUid(memo->uid()));
+    EXPECT_EQ(counts(), (QList<qsizetype>{1, 2, 1}));
+    PendingSends::remove(PendingSends::all().first());
+    next->closeDatabase();
 }
 
 TEST_F(MemoSendingTest, TakesTheNameThatItsBrokenUploadHasLocked) {
