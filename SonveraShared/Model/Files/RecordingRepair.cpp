@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
@@ -96,13 +97,29 @@ void Recording::repairFileIfNeeded() {
         return;
     // Whoever brings it may do so piece by piece, or from where nobody can tell.
     constexpr double secondsUntilComplete = 10;
-    const QVariant date = KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::modificationDate);
+    const auto lastChange = [](const Recording &memo) {
+        return KT_attributesOfItemAtURL(memo.currentURL()).value(FileAttribute::modificationDate);
+    };
+    const QVariant date = lastChange(*this);
     const double age = isDate(date) ? -date.value<Date>().secondsSinceNow() : secondsUntilComplete;
-    if (age < 0 || age >= secondsUntilComplete)
-        repairFileAtURL(currentURL());
-    else
-        callLater(secondsUntilComplete - age, m_isRepairLater,
+    if (age >= secondsUntilComplete)
+        return repairFileAtURL(currentURL());
+    if (age >= 0)
+        return callLater(secondsUntilComplete - age, m_isRepairLater,
             [](Recording &self) { self.queueFileInfoDataRecalculationAndRepairIfNeeded(); });
+    // A network drive's clock may be ahead. Only that the date stays tells that nobody writes any more.
+    if (m_isRepairLater.exchange(true))
+        return;
+    const auto look = [date, lastChange](Recording &memo) {
+        MemoWork::fileOperationQueue()->async([self = memo.sharedFrom(&memo), date, lastChange] {
+            self->m_isRepairLater = false;
+            if (lastChange(*self) == date)
+                self->repairFileAtURL(self->currentURL());
+            else
+                self->queueFileInfoDataRecalculationAndRepairIfNeeded();
+        });
+    };
+    MainLoop::shared().after(secondsUntilComplete, whileAlive(this, look)).release();
 }
 
 void Recording::repairFileAtURL(const Url &url) {

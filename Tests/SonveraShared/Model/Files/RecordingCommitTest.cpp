@@ -797,6 +797,31 @@ TEST_F(RecordingCommitTest, LeavesAHalfDownloadedFileAloneAndThenKeepsItInTheTra
     EXPECT_EQ(KTNSFileManagerTrash::defaultManager()->originalURLForItemAtURL(trashed).path(), path);
 }
 
+// As on a network drive whose clock is ahead.
+TEST_F(RecordingCommitTest, LeavesAFileWithADateToComeAloneUntilThatStays) {
+    const auto memo = this->memo(u"Ahead.m4a"_s);
+    const QString path = memo->currentURL().path();
+    saveSound(path, tone({44100, 1}, 20, 440));
+    ASSERT_TRUE(QFile::resize(path, QFileInfo(path).size() / 2));
+    MainLoop::shared().useManualClock(Date::now());
+    const auto write = [&](double secondsAhead) {
+        FileManager::defaultManager().setAttributes(
+            {{FileAttribute::modificationDate, QVariant::fromValue(Date::now().addingSeconds(secondsAhead))}},
+            path);
+    };
+    write(100);
+    memo->queueFileInfoDataRecalculationAndRepairIfNeeded();
+    drain();
+    EXPECT_FALSE(memo->totalProgress());
+    write(110);
+    MainLoop::shared().advance(10);
+    drain();
+    EXPECT_FALSE(memo->totalProgress());
+    MainLoop::shared().advance(10);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 60));
+    MainLoop::shared().useSystemClock();
+}
+
 TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
     constexpr int threadCount = 4, memosEach = 50;
     QList<Recording::Pointer> memos;
