@@ -16,7 +16,10 @@ const std::shared_ptr<ArrivingMemos> &ArrivingMemos::shared() {
 
 QVariantList ArrivingMemos::memos() const {
     const std::lock_guard lock(monitor());
-    return m_memos;
+    QVariantList memos;
+    for (const auto &[number, memo] : m_memos)
+        memos << variantOf(memo);
+    return memos;
 }
 
 QVariant ArrivingMemos::valueForKey(const QString &key) const {
@@ -26,17 +29,23 @@ QVariant ArrivingMemos::valueForKey(const QString &key) const {
 void ArrivingMemos::add(const QList<std::shared_ptr<ArrivingMemo>> &memos) {
     ChangeScope change(this, memosKey);
     const std::lock_guard lock(monitor());
-    for (const auto &memo : memos)
-        m_memos << variantOf(memo);
+    for (const auto &memo : memos) {
+        memo->number = ++m_lastNumber;
+        m_memos.emplace(memo->number, memo);
+    }
 }
 
 void ArrivingMemos::remove(const std::shared_ptr<ArrivingMemo> &memo) {
     // Its row may still follow it.
     if (!memo->progress->isStopped())
         memo->progress->setProgressFinishedWithError();
-    if (!memos().contains(variantOf(memo)))
+    const auto isThere = [&] {
+        const std::lock_guard lock(monitor());
+        return m_memos.contains(memo->number);
+    };
+    if (!isThere())
         return;
     ChangeScope change(this, memosKey);
     const std::lock_guard lock(monitor());
-    m_memos.removeOne(variantOf(memo));
+    m_memos.erase(memo->number);
 }

@@ -3,11 +3,15 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "Platform/Kernel/Values.h"
 
+#include <map>
+
 /// A file that is about to become a memo.
 struct ArrivingMemo : public Object {
     void init(const QString &fileName, const KTNSProgress::Pointer &fileProgress);
     QString title;
     KTNSProgress::Pointer progress;
+    /// Its place among the others.
+    qint64 number = 0;
 };
 
 /// The files that are on their way into the memo list, where each has a row until its memo is there. From any
@@ -24,5 +28,7 @@ public:
     void remove(const std::shared_ptr<ArrivingMemo> &memo);
 
 private:
-    QVariantList m_memos;
+    /// By their numbers: thousands come and go one by one.
+    std::map<qint64, std::shared_ptr<ArrivingMemo>> m_memos;
+    qint64 m_lastNumber = 0;
 };

@@ -313,19 +313,19 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
         progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
         PendingFiles::waitUntilAdded();
         quint64 total = 0;
-        for (const Url &url : files)
-            total += KT_sizeOfItemAtURL(url);
-        progress->setMaxProgress(float(std::max<quint64>(total, 1)));
         std::vector<Imported> results(size_t(files.size()));
         QList<GivenFile> sources;
         QList<std::shared_ptr<ArrivingMemo>> arriving;
         for (qsizetype index = 0; index < files.size(); ++index) {
             // Not listed by itself.
             const auto ownProgress = std::make_shared<KTNSProgress>();
-            ownProgress->setMaxProgress(float(std::max<quint64>(KT_sizeOfItemAtURL(files[index]), 1)));
+            const quint64 size = KT_sizeOfItemAtURL(files[index]);
+            total += size;
+            ownProgress->setMaxProgress(float(std::max<quint64>(size, 1)));
             arriving << make<ArrivingMemo>(readableNameOf(files[index]), ownProgress);
             sources << GivenFile{files[index], identifiers[index], arriving.last()};
         }
+        progress->setMaxProgress(float(std::max<quint64>(total, 1)));
         ArrivingMemos::shared()->add(arriving);
         FileImport import(list, progress);
         const auto hasArrived = [&](qsizetype index) {
