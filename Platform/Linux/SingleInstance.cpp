@@ -11,6 +11,7 @@
 #include <QLocalServer>
 #include <QLocalSocket>
 
+#include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -37,7 +38,11 @@ struct SingleInstance::Private {
     std::function<void(const QString &, const QStringList &)> handler;
     QList<std::pair<QString, QStringList>> waiting;
 
-    bool isAlone() const { return ::flock(lock, LOCK_EX | LOCK_NB) == 0; }
+    /// Also where the disk knows no locks: nobody could ever start.
+    bool isAlone() const {
+        return ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno == ENOLCK || errno == ENOSYS ||
+               errno == EOPNOTSUPP;
+    }
 
     Start listen() {
         // Whoever holds the lock is alone, so a socket that is still there belongs to nobody.

@@ -9,7 +9,33 @@
 #include <QLocalSocket>
 #include <QTemporaryDir>
 
+#include <atomic>
+#include <cerrno>
+#include <sys/file.h>
+#include <sys/syscall.h>
 #include <thread>
+#include <unistd.h>
+
+namespace {
+std::atomic<bool> knowsDiskLocks = true;
+}
+
+/// In place of the system's.
+int flock(int file, int operation) noexcept {
+    if (knowsDiskLocks)
+        return int(::syscall(SYS_flock, file, operation));
+    errno = ENOLCK;
+    return -1;
+}
+
+TEST(SingleInstance, StartsWhereTheDiskKnowsNoLocks) {
+    int count = 1;
+    char name[] = "test", *arguments[] = {name, nullptr};
+    const QCoreApplication application(count, arguments);
+    knowsDiskLocks = false;
+    EXPECT_EQ(SingleInstance().begin({}), SingleInstance::Start::First);
+    knowsDiskLocks = true;
+}
 
 TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
     using Start = SingleInstance::Start;
