@@ -1,6 +1,7 @@
 #include "Sonvera/Coordinator/LiveTranscription.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -157,7 +158,7 @@ SVSpeechRecognizer::ResultHandler LiveTranscription::handlerFor(const std::share
 }
 
 void LiveTranscription::saveNote(const Listener &listener) {
-    m_queue->async([note = listener.note] { MissingWords::write(note); });
+    WorkNotes::queue()->async([note = listener.note] { MissingWords::write(note); });
 }
 
 QString LiveTranscription::noteOf(const std::shared_ptr<Listener> &listener) {
@@ -199,7 +200,7 @@ void LiveTranscription::recordingDidChange(const Recording::Pointer &recording, 
 }
 
 void LiveTranscription::finishNotes() {
-    m_queue->drain();
+    WorkNotes::queue()->drain();
 }
 
 void LiveTranscription::didRecognize(
@@ -245,7 +246,7 @@ void LiveTranscription::findMissingWords(const RecordingList::Pointer &list) {
             if (note.stretches.isEmpty()) {
                 MainLoop::shared().post([weak, identifier = note.identifier] {
                     if (const auto self = weak.lock(); self && !self->isListening(identifier))
-                        self->m_queue->async([identifier] { MissingWords::remove(identifier); });
+                        WorkNotes::queue()->async([identifier] { MissingWords::remove(identifier); });
                 });
                 continue;
             }
@@ -374,7 +375,7 @@ void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool ke
     m_listeners.removeAll(listener);
     if (keepsNote)
         return;
-    m_queue->async([recording = listener->recording, identifier = listener->note.identifier] {
+    WorkNotes::queue()->async([recording = listener->recording, identifier = listener->note.identifier] {
         if (recording->isDeleted() || !recording->database() || recording->commitRow())
             MissingWords::remove(identifier);
     });

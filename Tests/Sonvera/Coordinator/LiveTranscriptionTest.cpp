@@ -2,6 +2,8 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/FailingFileWrites.h"
 
+#include <thread>
+
 using Mode = RecordingAudioManager::Mode;
 
 namespace {
@@ -55,6 +57,17 @@ public:
         request->handler({SVTranscription(words), true}, {});
     }
     QList<std::shared_ptr<Request>> requests;
+};
+
+/// A disk on which the notes of missing words take a while.
+class SlowNotes : public FileWrites {
+public:
+    SlowNotes() { replace(this); }
+    int rename(const char *from, const char *to, unsigned flags) override {
+        if (QByteArrayView(to).contains("/Missing Words/"))
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        return FileWrites::rename(from, to, flags);
+    }
 };
 
 class Catalogue : public SVSpeechRecognizerCatalogue {
@@ -188,12 +201,14 @@ TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
         return MissingWords::all().isEmpty();
     }));
     coordinator->setPosition(1);
+    // It stays, as the next one does: a file may still be on its way to the disk.
+    new SlowNotes;
     ASSERT_TRUE(coordinator->start());
     advance(2);
+    ASSERT_TRUE(wait([&] { return QFileInfo(memo->soundParts()[1].file.path()).size() > 100'000; }));
     // There is room again before the take is finished, which begins in the same turn.
     const Observation end = coordinator->observe(
         RecordingAudioManager::runningKey, [](const Change &) { FileWrites::replace(nullptr); });
-    // It stays: a file may still be on its way to the disk.
     new FailingFileWrites(1);
     MainLoop::shared().advance(0.3);
     ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
