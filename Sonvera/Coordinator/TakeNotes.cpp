@@ -10,11 +10,13 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Platform/Kernel/ThreadRules.h"
+#include "Sonvera/Coordinator/LeftTakes.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
+#include "SonveraShared/Model/Files/CutOffFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -356,6 +358,17 @@ bool TakeNotes::areAllClosed() {
     return closings().isEmpty();
 }
 
+void TakeNotes::keepFilesFromScans() {
+    queue()->sync([] {
+        QStringList names;
+        for (const RecordingTake &take : leftTakes())
+            // A memo that has no row any more comes back by its own.
+            if (!take.isOwnFile)
+                names.append(take.fileName);
+        CutOffFiles::set(names);
+    });
+}
+
 void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::function<void(int)> &completion) {
     repairs().begin(everyMemo);
     const std::shared_ptr<const void> work(nullptr, [](const void *) { repairs().end(everyMemo); });
@@ -394,6 +407,7 @@ void TakeNotes::finishAll(const RecordingList::Pointer &list, const std::functio
                 for (const RecordingTake &take : leftTakes())
                     unfinished.insert(take.recordingUid);
                 NewMemos::removeLeft(list, unfinished);
+                CutOffFiles::set({});
             });
             const auto count =
                 std::ranges::count_if(begun, [](const auto &memo) { return memo->duration() > 0; });

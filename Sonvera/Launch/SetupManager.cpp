@@ -16,6 +16,7 @@
 #include "Platform/Kernel/SystemPath.h"
 #include "Platform/Linux/LauncherBadge.h"
 #include "Platform/Linux/NoticeSchedule.h"
+#include "Sonvera/Coordinator/LeftTakes.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -106,6 +107,7 @@ void SetupManager::genericSetupWithCompletion(const std::function<void(const Err
     // Scans wait on the same queue: before the memos are known, every file would look new.
     RecordingList::listOperationQueue()->async([self = sharedFrom(this), list, completion] {
         Error error;
+        TakeNotes::keepFilesFromScans();
         if (list->databasePath().isNull()) {
             // An empty one in its place would keep the old one away for good.
             if (self->prepareFolders(&error)) {

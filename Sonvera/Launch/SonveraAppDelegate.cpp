@@ -392,6 +392,8 @@ void SonveraAppDelegate::joinTakes() {
 void SonveraAppDelegate::updateInBackground() {
     ParentApplicationManager::sharedManager()->importInbox();
     DispatchQueue::global()->async([list = m_list] {
+        // What a crash has left belongs to its memos first.
+        TakeNotes::waitForAll();
         MemoImport::importInbox(list);
         list->updateAndAddRecordingsForReferenceLocations();
         list->setPersistentTagsToUsedTags();

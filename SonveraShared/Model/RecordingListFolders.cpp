@@ -7,6 +7,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/CutOffFiles.h"
 #include "SonveraShared/Model/Files/LeftWords.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
@@ -214,7 +215,7 @@ void RecordingList::importFiles(QList<MemoFile> files) {
     std::stable_partition(files.begin(), files.end(),
         [](const MemoFile &file) { return !file.uid.isEmpty() || MemoExtras::isLostFile(file); });
     for (const MemoFile &file : std::as_const(files)) {
-        if (recordingForURL(file.url))
+        if (recordingForURL(file.url) || CutOffFiles::contains(file.url.lastPathComponent()))
             continue;
         MemoWork::memosLogger()->debug("Found new memo: %@", file.url.toString());
         // Whether a damaged one still holds sound can take long to find out.

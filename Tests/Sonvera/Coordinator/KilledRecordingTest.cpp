@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileWrites.h"
+#include "Sonvera/Coordinator/LeftTakes.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
@@ -19,6 +20,8 @@ constexpr const char *homeVariable = "KILLED_PROGRAM_HOME", *stepVariable = "KIL
 QString useHome(const QString &home) {
     qputenv("SONVERA_HOME", home.toUtf8());
     Containers::reset();
+    // As before any memos are loaded.
+    TakeNotes::keepFilesFromScans();
     return home + u"/memos.sql"_s;
 }
 
@@ -189,8 +192,8 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                                                     "replace(fileName,'Memo 1.','Memo.')"_s});
 
             Next next(home.path());
-            next.finishWork();
-            // One whose file was just getting another name is found by its identifier.
+            // Comes while takes are being finished. One whose file was just getting another name is found by
+            // its identifier.
             const auto scan = next.list->updateAndAddRecordingsForReferenceLocations();
             ASSERT_TRUE(next.wait([&] { return scan->isStopped(); }));
             next.finishWork();
