@@ -6,7 +6,9 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controls/KTUILabel.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -109,15 +111,32 @@ bool TrashViewController::hasTrash() {
 }
 
 void TrashViewController::emptyTrash(std::function<void()> completion) {
-    if (!restoring().files.isEmpty()) {
+    const auto end = [completion = std::move(completion)] { updateTrashSize(completion); };
+    if (restoring().files.isEmpty())
+        return run(
+            [](KTNSFileManagerTrash &trash, Error *error) { trash.emptyTrashAndReturnError(error); }, end);
+    // Restoring may wait for a long import. What is thrown away meanwhile stays.
+    const auto names = std::make_shared<QStringList>();
+    queue()->async([names, restored = restoring().files] {
+        const Url folder = KTNSFileManagerTrash::defaultManager()->baseURL();
+        *names = FileManager::defaultManager().contentsOfFolder(folder.path());
+        names->removeIf(
+            [&](const QString &name) { return restored.contains(folder.appendingPathComponent(name)); });
+    });
+    restoring().waiting.push_back([names, end](bool areAllRestored) {
         // The user wants back what couldn't be restored, too.
-        restoring().waiting.push_back([completion = std::move(completion)](bool areAllRestored) {
-            areAllRestored ? emptyTrash(completion) : updateTrashSize(completion);
-        });
-        return;
-    }
-    run([](KTNSFileManagerTrash &trash, Error *error) { trash.emptyTrashAndReturnError(error); },
-        [completion = std::move(completion)] { updateTrashSize(completion); });
+        if (!areAllRestored)
+            return end();
+        run(
+            [names](KTNSFileManagerTrash &trash, Error *error) {
+                for (const QString &name : std::as_const(*names)) {
+                    const Url file = trash.baseURL().appendingPathComponent(name);
+                    if (KT_fileExistsAtURL(file) && !DiskFile::isOpenForWriting(file.path()))
+                        trash.removeItemAtURL(trash.localURLForFileName(name), error);
+                }
+            },
+            end);
+    });
 }
 
 QString TrashViewController::descriptionForSetting(const QVariantMap &, const QVariantMap &) const {

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Sonvera/Settings/SettingsHelper.h"
 
+#include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
@@ -266,7 +267,7 @@ TEST_F(SettingsHelperTest, WhatIsBeingRestoredIsNotEmptiedWithTheTrash) {
     list->eraseAndRemoveRecordings(list->arrayCopy());
     finishWork();
     const auto trash = KTNSFileManagerTrash::defaultManager();
-    const QString picture = folder.filePath(u"Picture.png"_s);
+    const QString picture = folder.filePath(u"Picture.png"_s), later = folder.filePath(u"Later.txt"_s);
     FileManager::defaultManager().writeFile("colours", picture);
     trash->urlForTrashingItemAtFileURL(Url::fromFilePath(picture, false));
     const auto screen = make<TrashViewController>();
@@ -279,17 +280,24 @@ TEST_F(SettingsHelperTest, WhatIsBeingRestoredIsNotEmptiedWithTheTrash) {
                 QTest::mouseClick(
                     table->viewport(), Qt::LeftButton, {}, table->rectForRow({0, row}).center());
         settle();
+        // As while a long import runs.
+        WorkNotes::queue()->suspend();
         screen->navigationItem()->toolbarItems()[0]->perform();
-        bool hasEnded = false;
+        bool hasEnded = false, isAsked = false;
         TrashViewController::emptyTrash([&] { hasEnded = true; });
+        TrashViewController::updateTrashSize([&] { isAsked = true; });
+        EXPECT_TRUE(wait([&] { return isAsked; }));
+        FileManager::defaultManager().writeFile("words", later);
+        trash->urlForTrashingItemAtFileURL(Url::fromFilePath(later, false));
+        WorkNotes::queue()->resume();
         EXPECT_TRUE(wait([&] { return hasEnded; }));
         finishWork();
     };
     // It can't be a memo, which the user learns only now.
     restoreAndEmpty(u"Picture"_s);
-    EXPECT_EQ(trash->recentList()->count(), 3);
+    EXPECT_EQ(trash->recentList()->count(), 4);
     restoreAndEmpty(u"Walk"_s);
-    EXPECT_EQ(trash->recentList()->count(), 0);
+    EXPECT_EQ(trash->recentList()->count(), 1) << "what was thrown away later";
     EXPECT_EQ(titles(), QStringList{u"Walk"_s});
 }
 
