@@ -229,7 +229,8 @@ bool finishNow(
     const RecordingEdit edit = placeTake(recording, take, *duration);
     if (!saveRow(recording))
         return false;
-    MissingWords::takeWasPlaced(take, edit);
+    // Recognizers write the same notes there.
+    queue()->sync([&] { MissingWords::takeWasPlaced(take, edit); });
     *end = edit.position + edit.insertedLength;
     const QString path = fileOf(*recording, take).path();
     if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
