@@ -176,9 +176,10 @@ void LiveTranscription::endAudio(const std::shared_ptr<Listener> &listener) {
         listener->endAudio();
 }
 
-void LiveTranscription::leaveWordsForLater(const std::shared_ptr<Listener> &listener) {
-    if (listener)
-        listener->leavesWordsForLater = true;
+void LiveTranscription::leaveWordsForLater(const Recording &recording) {
+    for (const auto &listener : std::as_const(m_listeners))
+        if (listener->recording.get() == &recording)
+            listener->leavesWordsForLater = true;
 }
 
 bool LiveTranscription::isTranscribing(const Recording &recording) const {
@@ -188,15 +189,20 @@ bool LiveTranscription::isTranscribing(const Recording &recording) const {
 
 void LiveTranscription::recordingDidChange(const Recording::Pointer &recording, const RecordingEdit &edit,
     const std::shared_ptr<Listener> &listener) {
-    if (edit.insertedLength > 0 || edit.removedLength > 0)
-        for (const auto &each : std::as_const(m_listeners))
-            if (each->recording == recording) {
-                each->note.stretches = stretchesAfter(edit, each->note.stretches);
-                if (each == listener)
-                    each->add(edit);
-                ++each->edits;
-                saveNote(*each);
-            }
+    if (edit.insertedLength <= 0 && edit.removedLength <= 0)
+        return;
+    QSet<QString> notes;
+    for (const auto &each : std::as_const(m_listeners))
+        if (each->recording == recording && !each->leavesWordsForLater) {
+            each->note.stretches = stretchesAfter(edit, each->note.stretches);
+            if (each == listener)
+                each->add(edit);
+            ++each->edits;
+            saveNote(*each);
+            notes.insert(each->note.identifier);
+        }
+    WorkNotes::queue()->async(
+        [uid = recording->uid(), edit, notes] { MissingWords::soundDidChange(uid, edit, notes); });
 }
 
 void LiveTranscription::finishNotes() {
@@ -346,6 +352,8 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
             const auto self = weak.lock();
             if (!self)
                 return;
+            if (listener->leavesWordsForLater)
+                return self->leave(listener, true);
             // Its sound is elsewhere by now.
             if (listener->edits != edits)
                 return self->placeWords(listener, words);

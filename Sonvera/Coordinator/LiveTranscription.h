@@ -26,8 +26,9 @@ public:
     static KTAVAudioRecorder::RecordingTapBlock tapFor(const std::shared_ptr<Listener> &listener);
     /// The listener's file is complete; the result may come later.
     static void endAudio(const std::shared_ptr<Listener> &listener);
-    /// Where its sound goes is only found out from its file: the next start brings the words.
-    static void leaveWordsForLater(const std::shared_ptr<Listener> &listener);
+    /// Where a take goes, and what it replaces, is only found out from its file: the next start brings the
+    /// words that are still to come.
+    void leaveWordsForLater(const Recording &recording);
     /// Names the note on its words, which outlives the program.
     static QString noteOf(const std::shared_ptr<Listener> &listener);
     /// Whether words of the memo may still come.

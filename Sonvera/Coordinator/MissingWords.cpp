@@ -70,6 +70,17 @@ bool MissingWords::isLasting(const Error &failure) {
            failure.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile);
 }
 
+void MissingWords::soundDidChange(
+    const QString &recordingUid, const RecordingEdit &edit, const QSet<QString> &notesOfListeners) {
+    for (Note &note : all()) {
+        if (note.recordingUid != recordingUid || note.isWholeMemo ||
+            notesOfListeners.contains(note.identifier))
+            continue;
+        note.stretches = stretchesAfter(edit, note.stretches);
+        write(note);
+    }
+}
+
 void MissingWords::takeWasPlaced(const RecordingTake &take, const RecordingEdit &edit) {
     RecordingEdit change = edit;
     // What a memo's own file holds may have been noted before the crash.

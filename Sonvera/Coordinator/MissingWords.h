@@ -2,6 +2,8 @@
 
 #include "Sonvera/Coordinator/RecordingTake.h"
 
+#include <QSet>
+
 /// A stretch of what a recogniser hears, and where it is in the memo now. In seconds.
 struct HeardStretch {
     double heardFrom = 0, position = 0, length = 0;
@@ -32,6 +34,9 @@ void dropUnknown(const RecordingList::Pointer &list);
 QList<Note> all();
 /// Whether nothing else would come of another try. Sound that can't be reached may come back.
 bool isLasting(const Error &failure);
+/// The notes of the memo follow its sound, but for those whose listeners see to it.
+void soundDidChange(
+    const QString &recordingUid, const RecordingEdit &edit, const QSet<QString> &notesOfListeners);
 /// Notes what a take holds that a crash has cut off.
 void takeWasPlaced(const RecordingTake &take, const RecordingEdit &edit);
 

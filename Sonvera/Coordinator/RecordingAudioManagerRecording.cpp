@@ -323,7 +323,7 @@ void RecordingAudioManager::closeTake(
     // What it would replace stays until its file has shown what it holds.
     if (file.isPlacedLater) {
         recording->setDuration(take.recordingDuration);
-        LiveTranscription::leaveWordsForLater(file.listener);
+        m_transcription->leaveWordsForLater(*recording);
     } else {
         edit = placeTake(recording, take, fileDuration);
     }

@@ -123,6 +123,22 @@ protected:
         EXPECT_EQ(words, expected);
     }
 
+    /// One that was to replace two seconds of the memo, from the first on.
+    void breakOffTake(const Recording::Pointer &memo) {
+        coordinator->setPosition(1);
+        // It stays, as the next one does: a file may still be on its way to the disk.
+        new SlowNotes;
+        ASSERT_TRUE(coordinator->start());
+        advance(2);
+        ASSERT_TRUE(wait([&] { return QFileInfo(memo->soundParts()[1].file.path()).size() > 100'000; }));
+        // There is room again before the take is finished, which begins in the same turn.
+        const Observation end = coordinator->observe(
+            RecordingAudioManager::runningKey, [](const Change &) { FileWrites::replace(nullptr); });
+        new FailingFileWrites(1);
+        MainLoop::shared().advance(0.3);
+        ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
+    }
+
     const std::shared_ptr<Service> service = make<Service>();
     Recognizer &recognizer = *service->m_recognizer;
 };
@@ -200,18 +216,7 @@ TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
         finishWork();
         return MissingWords::all().isEmpty();
     }));
-    coordinator->setPosition(1);
-    // It stays, as the next one does: a file may still be on its way to the disk.
-    new SlowNotes;
-    ASSERT_TRUE(coordinator->start());
-    advance(2);
-    ASSERT_TRUE(wait([&] { return QFileInfo(memo->soundParts()[1].file.path()).size() > 100'000; }));
-    // There is room again before the take is finished, which begins in the same turn.
-    const Observation end = coordinator->observe(
-        RecordingAudioManager::runningKey, [](const Change &) { FileWrites::replace(nullptr); });
-    new FailingFileWrites(1);
-    MainLoop::shared().advance(0.3);
-    ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
+    breakOffTake(memo);
     recognizer.finish(1);
     ASSERT_TRUE(wait([] {
         finishWork();
@@ -220,6 +225,28 @@ TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
     }));
     EXPECT_NEAR(memo->duration(), 4, 0.1);
     expectWords(memo, u"a0 0, a3 3"_s);
+}
+
+TEST_F(LiveTranscriptionTest, BringsNoWordsThatABrokenOffTakeHasReplaced) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 4);
+    coordinator->stop();
+    breakOffTake(memo);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    // What is still missing moves with its sound.
+    coordinator->setPosition(0);
+    coordinator->setInserting(true);
+    record(500, 1);
+    coordinator->stop();
+    for (int request : {0, 1, 2})
+        recognizer.finish(request);
+    expectWords(memo, u"c0 0"_s);
+    QList<int> places;
+    for (const auto &note : MissingWords::all())
+        for (const HeardStretch &stretch : note.stretches)
+            places.append(int(std::lround(stretch.position)));
+    EXPECT_THAT(places, testing::UnorderedElementsAre(1, 2, 4));
 }
 
 TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
