@@ -363,9 +363,7 @@ void TakeNotes::keepFilesFromScans() {
     queue()->sync([] {
         QStringList names;
         for (const RecordingTake &take : leftTakes())
-            // A memo that has no row any more comes back by its own.
-            if (!take.isOwnFile)
-                names.append(take.fileName);
+            names.append(take.fileName);
         CutOffFiles::set(names);
     });
 }

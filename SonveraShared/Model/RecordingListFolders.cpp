@@ -231,7 +231,9 @@ void RecordingList::importFiles(QList<MemoFile> files) {
 void RecordingList::removeMissingRecordings(const QSet<const Recording *> &present) {
     QList<Recording::Pointer> missing;
     for (const auto &recording : m_index.recordings()) {
-        if (!present.contains(recording.get()) && !recording->audioFileStillExists()) {
+        // What has become of a take's file is found out, and told, elsewhere.
+        if (!present.contains(recording.get()) && !recording->audioFileStillExists() &&
+            !CutOffFiles::contains(recording->fileName())) {
             MemoWork::memosLogger()->debug("File not found for memo \"%@\" (%@): %@", recording->title(),
                 recording->uid(), recording->currentURL().toString());
             missing.append(recording);

@@ -10,6 +10,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CutOffFiles.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -81,6 +82,20 @@ protected:
 };
 
 } // namespace
+
+TEST_F(RecordingListFoldersTest, LeavesWhatACrashHasCutOffToWhoeverRepairsIt) {
+    const QString known = u"Known.m4a"_s, take = u"Take.m4a"_s;
+    put(local(known));
+    scan();
+    ASSERT_TRUE(QFile::remove(local(known)));
+    saveSound(local(take), tone({44100, 1}, 1, 880));
+    CutOffFiles::set({known, take});
+    scan();
+    EXPECT_EQ(titles(), QStringList{u"Known"_s});
+    CutOffFiles::set({});
+    scan();
+    EXPECT_EQ(titles(), QStringList{u"Take"_s});
+}
 
 TEST_F(RecordingListFoldersTest, FollowsTheLocalFolder) {
     for (const QString &name : {u"2024-01-05 10_30.m4a"_s, u"b.M4A"_s, u".hidden.m4a"_s, u"notes.txt"_s})
