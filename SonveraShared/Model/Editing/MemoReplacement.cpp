@@ -438,7 +438,7 @@ bool MemoReplacement::keepFormerFile(bool isMoved, const Error &reason, Error *e
     // The former file may lack what was saved in the new one.
     m_memo->m_bookmarks.markUnsaved();
     if (m_written.transcription)
-        m_memo->m_transcript.set(m_former.words);
+        m_memo->m_transcript.set(m_former.words, {}, m_written.transcriptionChanges);
     m_memo->markAllDirty();
     // A database that fails may have the new name all the same. Then both files stay, and the next start
     // finds out which one it has.

@@ -683,6 +683,35 @@ TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
     EXPECT_NEAR(memo->duration(), 2, 0.05);
 }
 
+// Who corrects a transcript needn't know of a conversion that fails.
+TEST_F(RecordingMergeTest, AFailureKeepsWordsThatCameUnderWay) {
+    const auto memo = this->memo(u"Memo"_s, u"wav"_s);
+    memo->setTranscription(SVTranscription({{0.2, 0.3, u"before"_s}}));
+    drain();
+    struct FailingMove : FileWrites {
+        FailingMove(std::function<void()> type)
+            : type(std::move(type)) {
+            replace(this);
+        }
+        ~FailingMove() override { withdraw(); }
+        int rename(const char *from, const char *to, unsigned flags) override {
+            if (!QByteArrayView(to).endsWith("Documents/Memo.m4a"))
+                return FileWrites::rename(from, to, flags);
+            type();
+            errno = ENOSPC;
+            return -1;
+        }
+        const std::function<void()> type;
+    };
+    {
+        const FailingMove full([&] { memo->setTranscription(SVTranscription({{0.2, 0.3, u"after"_s}})); });
+        memo->convertToAAC(44100);
+        drain();
+    }
+    EXPECT_EQ(memo->format(), u"wav"_s);
+    EXPECT_EQ(memo->transcription().formattedString(), u"after"_s);
+}
+
 // The disk is a real one, since the database must find it full, too, and SQLite writes by itself.
 TEST_F(RecordingMergeTest, TenMemosOnAFullDisk) {
     const QString disk = folder.filePath(u"disk"_s), wav = folder.filePath(u"sound.wav"_s);
