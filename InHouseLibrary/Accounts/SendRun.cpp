@@ -14,6 +14,8 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Optional/EDAMNoteStore.h"
 
+#include <QElapsedTimer>
+
 namespace {
 KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &parent, quint64 size) {
     const auto step = KTNSProgress::uploadingProgress(name);
@@ -125,14 +127,21 @@ void SendRun::run() {
     std::shared_ptr<Turn> next;
     bool isQuick = false;
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
-        preparing->drain();
         auto turn = next ? std::exchange(next, nullptr) : newTurn(i);
-        if (!turn->made.isValid() || turn->made.hasExpired(longestAhead) || m_progresses[i]->isCanceled())
+        turn->hasCome.signal();
+        preparing->drain();
+        if (!turn->isReady || m_progresses[i]->isCanceled())
             prepare(*turn);
         // What an earlier run has sent of an item may be told from its first contents only.
         if (isQuick && i + 1 < m_request.items.size() && !m_request.items[i + 1]->isResumed()) {
             next = newTurn(i + 1);
-            preparing->async([this, next] { prepare(*next); });
+            preparing->async([this, next] {
+                prepare(*next);
+                // Copies of large memos may fill the disk, and a memo whose file is held can't be saved.
+                next->isReady = next->hasCome.wait(longestAhead / 1000.0);
+                if (!next->isReady)
+                    next->contents = {};
+            });
         }
         QElapsedTimer sending;
         sending.start();
@@ -148,14 +157,16 @@ void SendRun::run() {
 }
 
 std::shared_ptr<SendRun::Turn> SendRun::newTurn(qsizetype index) const {
-    return std::make_shared<Turn>(Turn{index, m_progresses[index]->addSyncSubprogress(), {}, {}, {}});
+    const auto turn = std::make_shared<Turn>();
+    turn->index = index;
+    turn->waiting = m_progresses[index]->addSyncSubprogress();
+    return turn;
 }
 
 void SendRun::prepare(Turn &turn) {
     turn.contents = {};
     turn.error = {};
     turn.contents = contentsOf(turn.index, &turn.error);
-    turn.made.start();
 }
 
 bool SendRun::findFolder(Error *error) {

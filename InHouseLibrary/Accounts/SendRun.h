@@ -3,8 +3,7 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Accounts/SendNames.h"
 #include "InHouseLibrary/Accounts/SendNote.h"
-
-#include <QElapsedTimer>
+#include "Platform/Kernel/DispatchQueue.h"
 
 class KTNSFileManager;
 
@@ -35,13 +34,13 @@ private:
     };
 
     struct Turn {
-        qsizetype index;
+        qsizetype index = 0;
         /// Keeps the item's progress from ending between two files.
         Progress waiting;
         SendItem::Contents contents;
         Error error;
-        /// Invalid without contents.
-        QElapsedTimer made;
+        bool isReady = false;
+        Semaphore hasCome;
     };
 
     std::shared_ptr<Turn> newTurn(qsizetype index) const;

@@ -70,9 +70,13 @@ public:
     Contents contents(const KTNSProgress::Pointer &, Error *) override {
         const QString file = Containers::documents() + "/draft" + name();
         files().writeFile(text, file);
+        const std::shared_ptr<int> keeper(new int(++kept), [](const int *number) {
+            delete number;
+            --kept;
+        });
         if (m_number == last)
             isLastReady.signal();
-        return {name(), {{Url::fromFilePath(file, false)}}, std::make_shared<int>()};
+        return {name(), {{Url::fromFilePath(file, false)}}, keeper};
     }
     void willSend(const QString &) override {
         if (m_number != last - 1)
@@ -80,12 +84,16 @@ public:
         // On a busy machine it may not be made ready ahead.
         isLastReady.wait(3);
         text = "new";
-        std::this_thread::sleep_for(std::chrono::seconds(1));
+        // Its own is left.
+        for (int look = 0; look < 1000 && kept > 1; ++look)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(kept, 1) << "files for an item that has to wait";
     }
 
 private:
     int m_number = 0;
     inline static QByteArray text = "old";
+    inline static std::atomic<int> kept = 0;
     inline static Semaphore isLastReady;
 };
 
