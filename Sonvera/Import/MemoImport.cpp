@@ -23,6 +23,7 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
@@ -357,6 +358,8 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
         for (qsizetype index = 0; index < files.size(); ++index)
             if (results[size_t(index)].isInTrash)
                 trashed << index;
+        if (!trashed.isEmpty())
+            waitForRemovals();
         const auto trash = trashed.isEmpty() ? nullptr : std::make_unique<TrashedFiles>();
         // They are stored together.
         constexpr qsizetype most = 100;

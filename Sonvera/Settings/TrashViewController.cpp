@@ -17,6 +17,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 
@@ -146,6 +147,8 @@ QString TrashViewController::descriptionForSetting(const QVariantMap &, const QV
 TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     Items items;
     const Url folder = KTNSFileManagerTrash::defaultManager()->baseURL();
+    // Parts would seem to be memos.
+    waitForRemovals();
     const TrashedFiles files;
     for (const QVariantMap &item : files.items()) {
         const QString fileName = item.value(KTNSFileName).toString();

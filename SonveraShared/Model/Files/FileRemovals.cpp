@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Kernel/NamesAtWork.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -11,9 +12,15 @@
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RecordingList.h"
 
+#include <QScopeGuard>
+
 #include <algorithm>
 
 namespace {
+NamesAtWork &removals() {
+    static auto &removals = *new NamesAtWork;
+    return removals;
+}
 
 /// Nothing, with an error, while that can't be read.
 std::optional<bool> isAnotherFile(
@@ -116,6 +123,8 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
 QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     const RecordingDatabase::Pointer &database, const std::shared_ptr<RecordingList> &list) {
     expectOtherThread();
+    removals().begin({});
+    const QScopeGuard end([] { removals().end({}); });
     QHash<const Recording *, Error> staying;
     QList<MemoExtras::RemovedFile> removed;
     QStringList done;
@@ -166,4 +175,9 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     if (database)
         database->forgetRemovals(done);
     return staying;
+}
+
+void waitForRemovals() {
+    expectOtherThread();
+    removals().wait({}, removals().latest());
 }

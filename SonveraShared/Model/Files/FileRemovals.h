@@ -20,3 +20,7 @@ inline void removeNotedFiles(const QList<FileRemoval> &files, const RecordingDat
     const std::shared_ptr<RecordingList> &list, const Recording *owner = nullptr) {
     removeNotedFiles({{owner, files}}, database, list);
 }
+
+/// Until all that is being removed now has gone, the trash lacks what belongs to some of its files, such as
+/// bookmarks or the memo's other parts. Not for the main thread.
+void waitForRemovals();

@@ -7,6 +7,8 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileCoordinator.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -27,6 +29,8 @@
 #include <QUuid>
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 #include <unistd.h>
 
@@ -386,6 +390,39 @@ TEST_F(MemoImportTest, TheTrashGivesBackWhatAFileCouldNotGet) {
     EXPECT_EQ(back->tags(), u"\"t\""_s);
     EXPECT_EQ(back->bookmarks()->count(), 1);
     EXPECT_EQ(back->transcription().formattedString(), u"Word"_s);
+}
+
+TEST_F(MemoImportTest, TheTrashGivesBackAllOfAMemoWhileOthersAreStillBeingDeleted) {
+    QList<Recording::Pointer> memos;
+    for (const QString &name : {u"Walk.aac"_s, u"Talk.aac"_s}) {
+        const QString path = MemoFolders::absoluteFilePathFor(name);
+        makeSoundFile(path, 1);
+        memos << list->addRecordingFromURL(Url::fromFilePath(path, false));
+    }
+    finishMemoWork();
+    // Only a store has room for them.
+    memos[0]->setTags(u"\"t\""_s);
+    ASSERT_TRUE(memos[0]->commitSynchronously(true));
+    Semaphore isReading, isInTrash;
+    std::thread reader([&] {
+        FileCoordinator().read(memos[1]->currentURL(), 0, [&](const Url &) {
+            isReading.signal();
+            isInTrash.wait();
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        });
+    });
+    isReading.wait();
+    list->eraseAndRemoveRecordings(memos);
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Walk.aac"_s);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return QFile::exists(trashed.path()); }, 60));
+    isInTrash.signal();
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {trashed}, completion); }),
+        ElementsAre(u"Walk"_s));
+    reader.join();
+    finishMemoWork();
+    ASSERT_EQ(list->count(), 1);
+    EXPECT_EQ(list->recordingAtIndex(0)->tags(), u"\"t\""_s);
 }
 
 TEST_F(MemoImportTest, MemosStayInTheTrashWhileTheDiskIsFull) {
