@@ -11,9 +11,13 @@
 #include <QLocalServer>
 #include <QLocalSocket>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstddef>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 namespace {
@@ -24,24 +28,42 @@ constexpr int mostTries = 150;
 constexpr qint64 longestMessage = 64 << 20;
 
 // Socket paths hold 107 bytes, so the home folder's name can't be part of one.
-QString socketPath() {
+QString socketName() {
     const QByteArray hash = QCryptographicHash::hash(Containers::home().toUtf8(), QCryptographicHash::Sha1);
-    const QString name = Identity::bundleIdentifier + u'-' + QString::fromLatin1(hash.toHex().left(12));
+    return Identity::bundleIdentifier + u'-' + QString::fromLatin1(hash.toHex().left(12));
+}
+
+QString socketPath() {
     const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR");
-    return (runtime.isEmpty() ? Containers::home() : runtime) + u'/' + name;
+    return (runtime.isEmpty() ? Containers::home() : runtime) + u'/' + socketName();
 }
 } // namespace
 
 struct SingleInstance::Private {
     int lock = -1;
+    /// Has a name instead, where the disk knows no locks.
+    int claim = -1;
     QLocalServer server;
     std::function<void(const QString &, const QStringList &)> handler;
     QList<std::pair<QString, QStringList>> waiting;
 
-    /// Also where the disk knows no locks: nobody could ever start.
-    bool isAlone() const {
-        return ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno == ENOLCK || errno == ENOSYS ||
-               errno == EOPNOTSUPP;
+    bool isAlone() {
+        if (::flock(lock, LOCK_EX | LOCK_NB) == 0)
+            return true;
+        const bool knowsLocks = errno != ENOLCK && errno != ENOSYS && errno != EOPNOTSUPP;
+        return !knowsLocks && claimName();
+    }
+
+    /// The system keeps the name, and no disk. It's free again when this process has ended, however it does.
+    bool claimName() {
+        if (claim < 0)
+            claim = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_un address = {};
+        address.sun_family = AF_UNIX;
+        const QByteArray name = '\0' + socketName().toLatin1();
+        std::copy(name.begin(), name.end(), address.sun_path);
+        const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + size_t(name.size()));
+        return ::bind(claim, reinterpret_cast<const sockaddr *>(&address), size) == 0 || errno != EADDRINUSE;
     }
 
     Start listen() {
@@ -103,8 +125,9 @@ SingleInstance::SingleInstance()
 
 SingleInstance::~SingleInstance() {
     d->server.close();
-    if (d->lock >= 0)
-        ::close(d->lock);
+    for (const int file : {d->lock, d->claim})
+        if (file >= 0)
+            ::close(file);
 }
 
 void SingleInstance::end() {

@@ -28,16 +28,14 @@ int flock(int file, int operation) noexcept {
     return -1;
 }
 
-TEST(SingleInstance, StartsWhereTheDiskKnowsNoLocks) {
-    int count = 1;
-    char name[] = "test", *arguments[] = {name, nullptr};
-    const QCoreApplication application(count, arguments);
-    knowsDiskLocks = false;
-    EXPECT_EQ(SingleInstance().begin({}), SingleInstance::Start::First);
-    knowsDiskLocks = true;
-}
+class SingleInstanceTest : public testing::TestWithParam<bool> {
+protected:
+    SingleInstanceTest() { knowsDiskLocks = GetParam(); }
+    ~SingleInstanceTest() override { knowsDiskLocks = true; }
+};
+INSTANTIATE_TEST_SUITE_P(DiskLocks, SingleInstanceTest, testing::Bool());
 
-TEST(SingleInstance, HandsOverOrSaysThatNobodyAnswers) {
+TEST_P(SingleInstanceTest, HandsOverOrSaysThatNobodyAnswers) {
     using Start = SingleInstance::Start;
     int count = 1;
     char name[] = "test", *arguments[] = {name, nullptr};
