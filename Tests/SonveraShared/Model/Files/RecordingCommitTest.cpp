@@ -819,6 +819,8 @@ TEST_F(RecordingCommitTest, LeavesAFileWithADateToComeAloneUntilThatStays) {
     EXPECT_FALSE(memo->totalProgress());
     MainLoop::shared().advance(10);
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return memo->duration() > 0; }, 60));
+    // Work that sees the clock change would rest for minutes.
+    drain();
     MainLoop::shared().useSystemClock();
 }
 
