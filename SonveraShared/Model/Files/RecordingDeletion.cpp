@@ -4,11 +4,14 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
+
+#include <sys/stat.h>
 
 namespace {
 
@@ -16,6 +19,13 @@ namespace {
 bool isWriteProtected(const QString &path) {
     const FileManager &files = FileManager::defaultManager();
     return files.fileExists(path) && !files.isWritable(Paths::deletingLastPathComponent(path));
+}
+
+bool isOnDiskOfTrash(const QString &path) {
+    const QString trash = KTNSFileManagerTrash::defaultManager()->baseURL().path();
+    struct stat own, other;
+    return ::stat(systemPath(path).constData(), &own) == 0 &&
+           ::stat(systemPath(trash).constData(), &other) == 0 && own.st_dev == other.st_dev;
 }
 
 /// Of a memo that isn't deleted after all. What was stored for the trash would be older than the memo one
@@ -249,8 +259,11 @@ Error Recording::deleteFiles(QList<Deletion> deletions) {
         if (AppLifecycle::shared()->state() == AppLifecycle::State::Terminating)
             return error;
         // What is stored for the files of so many is given to the trash at once. Its whole list is saved each
-        // time, which takes the longer the more it has.
-        const qsizetype together = std::max<qsizetype>(1000, trash->count() * 4);
+        // time, which takes the longer the more it has. After a crash, the next start finds those by their
+        // numbers that the list lacks; on another disk they got new ones.
+        const qsizetype together = isOnDiskOfTrash(deletions.first().files.value(0).path)
+                                       ? std::max<qsizetype>(1000, trash->count() * 4)
+                                       : 100;
         const QList<Deletion> some = deletions.first(std::min(together, deletions.size()));
         deletions.remove(0, some.size());
         QList<FilesOfMemo> files;
