@@ -103,11 +103,16 @@ bool NewMemos::isWorthKeeping(Recording &recording) {
 void NewMemos::removeLeft(const RecordingList::Pointer &list, const QSet<QString> &unfinished) {
     for (const QString &uid : folder().keys()) {
         const auto recording = list->recordingForUid(uid);
-        // One of this run, with sound that couldn't be brought back yet, or that may be getting some.
-        if (known().valuesOf(uid) || unfinished.contains(uid) || (recording && recording->isOpen()))
+        // One of this run, or with sound that couldn't be brought back yet.
+        if (known().valuesOf(uid) || unfinished.contains(uid))
             continue;
         const auto values = folder().read(uid);
         if (recording && values && !::isWorthKeeping(*recording, *values)) {
+            if (recording->isOpen()) {
+                // It may be getting some. From now on it's one of this run.
+                known().insert(uid, *values);
+                continue;
+            }
             // Nor would anybody look for it in the trash.
             FileManager::defaultManager().removeItem(recording->currentURL().path());
             list->eraseAndRemoveRecording(recording);

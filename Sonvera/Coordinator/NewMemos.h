@@ -12,7 +12,7 @@ void forget(const Recording &recording);
 /// Whether the memo itself has neither sound nor anything from its user. Doesn't look at its file.
 bool isUntouched(Recording &recording);
 /// Looks at its file, too: what can't be read may be worth something. Memos that weren't made in this run of
-/// the program are always worth keeping.
+/// the program are always worth keeping, but for those that removeLeft() has found open.
 bool isWorthKeeping(Recording &recording);
 /// Deletes what a crash has left of them, once its takes are finished; but not those that are open, or still
 /// to get one, by their uids. On the notes' queue.

@@ -23,6 +23,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Import/PendingImports.h"
 #include "Sonvera/Import/StorageImport.h"
@@ -391,9 +392,13 @@ void SonveraAppDelegate::joinTakes() {
 
 void SonveraAppDelegate::updateInBackground() {
     ParentApplicationManager::sharedManager()->importInbox();
-    DispatchQueue::global()->async([list = m_list] {
+    DispatchQueue::global()->async([list = m_list, coordinator = m_coordinator] {
         // What a crash has left belongs to its memos first.
         TakeNotes::waitForAll();
+        // One that was begun just before the crash may be shown by now, being the newest.
+        for (const auto &memo : list->arrayCopy())
+            if (!NewMemos::isWorthKeeping(*memo))
+                completeRecording(coordinator, memo);
         MemoImport::importInbox(list);
         list->updateAndAddRecordingsForReferenceLocations();
         list->setPersistentTagsToUsedTags();
