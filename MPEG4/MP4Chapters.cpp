@@ -283,6 +283,9 @@ bool MP4File::addSubtitle(const MP4Subtitle &subtitle, quint64 total) {
         if (quint64 start = toMilliseconds(segment.timestamp); start > written)
             add(nothing, start - written);
         double next = i + 1 < segments.size() ? segments[i + 1].timestamp : static_cast<double>(total) / 1000;
+        // Words may be of sound that is still to come into the file.
+        if (next <= segment.timestamp && i + 1 == segments.size())
+            next = segment.timestamp + segment.duration;
         quint64 length = toMilliseconds(std::min(segment.duration, next - segment.timestamp));
         auto pieces = piecesOf(segment.substring);
         auto count = static_cast<quint64>(pieces.size());

@@ -139,7 +139,7 @@ TEST_F(MP4FileTest, WhatLiesBehindTheEndDoesNotLengthenTheFile) {
     file->setSubtitle(MP4Subtitle({{1, 1, "here"}, {60, 5, "behind"}}));
     reopen();
     EXPECT_EQ(file->chapters()->at(1).position, 50);
-    EXPECT_EQ(file->subtitle().segments().at(1).timestamp, 60);
+    EXPECT_EQ(file->subtitle().segments().at(1), (MP4SubtitleSegment{60, 5, "behind"}));
     EXPECT_EQ(movieDuration(file->document().movie()), duration);
     QByteArray probed = outputOf(
         "ffprobe", {"-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", url.path()});
