@@ -165,6 +165,8 @@ public:
     /// Where the row with the keyboard has gone, makes the one in its place current, and answers whether it
     /// did. Otherwise keys act on no row until the user has moved to one.
     bool goOnFromGoneRow();
+    /// The user is shown what belongs to that row: keys act there, unless he sees them act elsewhere.
+    void goOnFrom(const IndexPath &path);
     bool isEditing() const { return m_isEditing; }
     void setEditing(bool isEditing, bool animated = false);
     /// Closes a row that was swiped open.

@@ -88,6 +88,13 @@ bool TableView::goOnFromGoneRow() {
     return true;
 }
 
+void TableView::goOnFrom(const IndexPath &path) {
+    if (m_showsCurrent || !contains(path))
+        return;
+    setCurrent(path, false);
+    m_isCurrentGuessed = false;
+}
+
 void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     const IndexPath before = std::exchange(m_current, path);
     m_isCurrentGuessed &= path == before;

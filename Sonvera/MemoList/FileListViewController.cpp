@@ -277,6 +277,7 @@ void FileListViewController::scrollToWanted() {
     if (!path.isValid())
         return;
     tableView()->scrollToRow(path, TableView::Scroll::Nearest);
+    tableView()->goOnFrom(path);
     // During an import, others still come before it.
     constexpr double QuietSeconds = 1.5;
     m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_wanted = nullptr; });
@@ -400,6 +401,9 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
     layOut();
     coordinatorDidChange();
     rowsDidChange();
+    // It shows again which memo is loaded.
+    if (!isEditing && m_loaded)
+        tableView()->goOnFrom(indexPathOfElement(variantOf(m_loaded)));
 }
 
 void FileListViewController::updateSelectionUINow() {

@@ -314,6 +314,21 @@ TEST_F(FileListViewControllerTest, TheKeyboardDeletesOneAfterAnotherOrAll) {
     EXPECT_TRUE(screen->tableView()->hasFocus());
 }
 
+TEST_F(FileListViewControllerTest, DeletesTheMemoThatIsShown) {
+    const auto touched = recorded(u"Touched"_s), shown = recorded(u"Shown"_s);
+    settle();
+    QTest::mouseClick(cellOf(touched), Qt::LeftButton);
+    screen->tableView()->setFocus(Qt::OtherFocusReason);
+    // As after an import.
+    coordinator->setRecording(shown);
+    settle();
+    QTest::keyClick(screen->tableView(), Qt::Key_Delete);
+    settle();
+    answer(u"Delete"_s);
+    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Touched"_s}; }))
+        << qPrintable(titles().join(u' '));
+}
+
 TEST_F(FileListViewControllerTest, KeepsThoseSelectedThatCouldntBeSent) {
     /// Begins to send at once.
     struct Sending : ViewController, SendScreen {
