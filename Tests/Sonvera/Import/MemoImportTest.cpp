@@ -125,7 +125,7 @@ TEST_F(MemoImportTest, BringsCopiesToTheDiskAndTellsWhereThatFails) {
         ~LosingDisk() override { withdraw(); }
         int sync(int file) override {
             const QString path = QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(file));
-            if (!path.endsWith(u".wav"))
+            if (!path.endsWith(u"/Talk.wav"))
                 return FileWrites::sync(file);
             errno = EIO;
             return -1;
