@@ -19,8 +19,10 @@ TEST(PendingFilesTest, EachRunGoesOnWithWhatTheOnesBeforeHaveLeft) {
         PendingFiles::remove(identifiers[1]);
         ::kill(::getpid(), SIGKILL);
     };
-    const auto goOnAndDie = [] {
-        PendingFiles::remove(PendingFiles::takeLeft().first().identifier);
+    const auto goOnAndDie = [&] {
+        for (const PendingFiles::Entry &entry : PendingFiles::takeLeft())
+            if (entry.file == fileNamed(u"a"_s))
+                PendingFiles::remove(entry.identifier);
         ::kill(::getpid(), SIGKILL);
     };
     EXPECT_EXIT(beginAndDie(), testing::KilledBySignal(SIGKILL), "");
