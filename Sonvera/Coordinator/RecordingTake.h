@@ -66,6 +66,9 @@ void leave(const RecordingTake &take);
 void whileClosing(const Recording::Pointer &recording, std::function<void()> close);
 /// Whether nothing of that is left.
 bool areAllClosed();
+/// No scan takes what a crash has cut off for new memos, or deletes memos that lack it, before finishAll()
+/// has ended. For whoever is about to load the memos; not for the main thread.
+void keepFilesFromScans();
 // The next two repair the file, and give the take its place by what it holds. Each memo is finished by one
 // thread at a time.
 /// For all that a crash has left, also of new memos. Calls on the main thread, with the number of memos that

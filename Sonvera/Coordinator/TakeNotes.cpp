@@ -10,7 +10,6 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Platform/Kernel/ThreadRules.h"
-#include "Sonvera/Coordinator/LeftTakes.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"

@@ -16,7 +16,7 @@
 #include "Platform/Kernel/SystemPath.h"
 #include "Platform/Linux/LauncherBadge.h"
 #include "Platform/Linux/NoticeSchedule.h"
-#include "Sonvera/Coordinator/LeftTakes.h"
+#include "Sonvera/Coordinator/RecordingTake.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/Model/Files/GroupContainerManager.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"

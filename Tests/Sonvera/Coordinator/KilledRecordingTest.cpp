@@ -1,7 +1,6 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileWrites.h"
-#include "Sonvera/Coordinator/LeftTakes.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
