@@ -21,7 +21,7 @@ std::shared_ptr<ViewController> KTUIProgressViewController::presentSheet(
     const auto screen = make<KTUIProgressViewController>(progress);
     screen->setTitle(title);
     const auto sheet = make<NavigationController>(screen);
-    sheet->presentation()->setStyle(screen->presentation()->style());
+    screen->preparePresentation(*sheet->presentation());
     presenting->present(sheet);
     return sheet;
 }
@@ -34,7 +34,11 @@ void KTUIProgressViewController::setProgress(const KTNSProgress::Pointer &progre
 
 void KTUIProgressViewController::preparePresentation(Presentation &presentation) {
     presentation.setStyle(Presentation::Style::Alert);
-    presentation.setShouldEnd([] { return false; });
+    presentation.setShouldEnd([this] {
+        if (progress()->isCancelable())
+            cancelAction();
+        return false;
+    });
 }
 
 QWidget *KTUIProgressViewController::loadView() {

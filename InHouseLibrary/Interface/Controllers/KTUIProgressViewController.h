@@ -8,8 +8,8 @@ class Button;
 class ProgressBar;
 class QLabel;
 
-/// Shows one operation and lets the user cancel it. Whoever presents it takes it away at the end; the user
-/// can't.
+/// Shows one operation and lets the user cancel it, with the Escape key, too. Whoever presents it takes it
+/// away at the end; the user can't.
 class KTUIProgressViewController : public KTUIViewControllerOrientable {
 public:
     void init(const KTNSProgress::Pointer &progress = KTNSProgress::progress()) { setProgress(progress); }

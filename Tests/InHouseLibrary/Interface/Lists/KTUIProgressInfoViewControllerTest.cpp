@@ -5,6 +5,7 @@
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/ProgressBar.h"
 #include "Tests/Support/InterfaceTest.h"
 
@@ -117,6 +118,18 @@ TEST_F(ProgressScreensTest, TheSheetShowsWhatIsKnown) {
     EXPECT_TRUE(running->isCanceled());
     screen->setProgress(progress("Other"));
     EXPECT_TRUE(cancel->isHidden());
+}
+
+TEST_F(ProgressScreensTest, EscapeCancelsAndLeavesTheSheetToItsOwner) {
+    const auto running = progress("Packing", true);
+    const auto behind = make<ViewController>();
+    show(behind);
+    const auto sheet = KTUIProgressViewController::presentSheet(running, "Send", behind);
+    settle();
+    sheet->presentation()->escapePressed();
+    settle();
+    EXPECT_TRUE(running->isCanceled());
+    EXPECT_EQ(behind->presentedViewController(), sheet);
 }
 
 } // namespace
