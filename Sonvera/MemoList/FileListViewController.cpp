@@ -409,9 +409,12 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
 void FileListViewController::updateSelectionUINow() {
     KTUISelectableTableView::updateSelectionUINow();
     m_deleteItem->setEnabled(selectionCount() > 0);
-    m_sendItem->setEnabled(selectionCount() > 0);
-    // Listening to parts would take the memo away that is open for recording.
     const bool isOpenForRecording = m_coordinator->isOpenForRecording();
+    // That waits for the recording's end, which a mail's sheet would cover.
+    m_sendItem->setEnabled(
+        selectionCount() > 0 &&
+        !(isOpenForRecording && selectedElementsSet().contains(variantOf(m_coordinator->recording()))));
+    // Listening to parts would take the memo away that is open for recording.
     m_convertItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
     m_mergeItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
 }
@@ -491,6 +494,9 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
             recording->setStar(!hasStar);
             recording->commit();
         });
+    // Both wait until nothing is recorded into the memo any more.
+    if (m_coordinator->isOpenForRecording(*recording))
+        return;
     if (recording->hasDictionaryForPasteboard())
         menu.addAction(Icon::icon(u"files"_s), localizedText(u"CopyButtonTitle"_s),
             [recording] { MemoCopy::toClipboard(recording); });
@@ -538,12 +544,14 @@ void FileListViewController::chooseFiles(const QString &folder) {
 
 void FileListViewController::copyRow(TableView *, const IndexPath &path) {
     const auto recording = objectForRow<Recording>(path);
-    if (recording && !isSelecting() && recording->hasDictionaryForPasteboard())
+    if (recording && !isSelecting() && !m_coordinator->isOpenForRecording(*recording) &&
+        recording->hasDictionaryForPasteboard())
         MemoCopy::toClipboard(recording);
 }
 
 void FileListViewController::didPullRow(TableView *table, const IndexPath &path) {
-    if (const auto recording = objectForRow<Recording>(path))
+    const auto recording = objectForRow<Recording>(path);
+    if (recording && !m_coordinator->isOpenForRecording(*recording))
         MemoCopy::drag(recording, table, table->viewport()->grab(table->rectForRow(path)));
 }
 

@@ -418,4 +418,10 @@ TEST_F(FileListViewControllerTest, OthersGetACopy) {
     ASSERT_TRUE(copy.open(QFile::ReadOnly) && own.open(QFile::ReadOnly));
     EXPECT_EQ(copy.readAll(), own.readAll());
     EXPECT_TRUE(screen->canDrop(screen->tableView(), data));
+
+    // The copy would come whenever somebody ends the recording, and take the clipboard then.
+    load(memo, RecordingAudioManager::RecordingMode);
+    menu.clear();
+    screen->fillContextMenu(screen->tableView(), screen->indexPathOfElement(variantOf(memo)), menu);
+    EXPECT_EQ(menu.actions().last()->text(), u"Star"_s);
 }
