@@ -1,6 +1,7 @@
 #include "Sonvera/Coordinator/NewMemos.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "Platform/Audio/Riff.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -67,6 +68,9 @@ bool hasFileWithSound(const Recording &recording) {
     const Url url = recording.currentURL();
     if (recording.fileName().isEmpty() || hasMemoFileGone(url) || isWithoutSound(url.path()))
         return false;
+    // One that was cut off seems to have none until it's repaired.
+    if (RiffFile file; file.open(url.path(), RiffFile::Access::Read) && file.isUnfinished())
+        return true;
     const QVariant duration =
         RecordingFile::recordingFileWithURL(url)->loadAudioPropertiesAndReturnError().value(
             RecordingFileAudioPropertyKeyDuration);

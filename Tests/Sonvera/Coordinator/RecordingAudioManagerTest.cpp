@@ -514,6 +514,30 @@ TEST_F(RecordingAudioManagerTest, WaitsForTheDiskWhenTheProgramEnds) {
     expectSound(*memo, {{300, 2}});
 }
 
+// Such as on a disk that was full when it began.
+TEST_F(RecordingAudioManagerTest, KeepsANewMemoWhoseTakeIsNotOnRecordAfterACrash) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
+        SCOPED_TRACE(qPrintable(format));
+        UserDefaults::setCompressNewRecordings(format == u"m4a");
+        const auto memo = newMemo(u"Memo"_s, format);
+        load(memo, Mode::RecordingMode);
+        ASSERT_TRUE(coordinator->start());
+        advance(2);
+        const QString path = memo->currentURL().path(), cutOff = path + u".cut"_s;
+        ASSERT_TRUE(QFile::copy(path, cutOff));
+        coordinator->setRecording(nullptr);
+        finishWork();
+        ASSERT_TRUE(QFile::remove(path) && QFile::rename(cutOff, path));
+        memo->setDuration(0);
+        const QVariantMap asMade{{u"title"_s, memo->title()}, {u"tags"_s, QString()}, {u"star"_s, false}};
+        WorkNotes(u"New Memos"_s, u".plist"_s).write(memo->uid(), asMade, WorkNotes::Outlives::Program);
+        coordinator->setRecordingList(list);
+        finishWork();
+        EXPECT_FALSE(memo->isDeleted());
+        EXPECT_TRUE(QFile::exists(path));
+    }
+}
+
 TEST_F(RecordingAudioManagerTest, WaitsForNoOtherMemoThatACrashHasLeft) {
     struct SlowDisk final : FileWrites {
         ~SlowDisk() override {
