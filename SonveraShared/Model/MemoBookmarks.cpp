@@ -265,11 +265,6 @@ void MemoBookmarks::markUnsaved() {
     m_changes.mark();
 }
 
-void MemoBookmarks::dropUnsaved() {
-    const std::lock_guard lock(m_mutex);
-    m_changes.wereSaved(m_changes.current());
-}
-
 bool MemoBookmarks::holdBackUnread() {
     const std::lock_guard lock(m_mutex);
     return m_areUnreadHeldBack = !m_areLoaded;

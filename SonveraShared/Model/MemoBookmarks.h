@@ -77,8 +77,6 @@ public:
 
     // Saving
 
-    /// Nobody needs to save them any more: another side wins.
-    void dropUnsaved();
     struct Saved {
         QVariantList elements;
         quint64 changes = 0;

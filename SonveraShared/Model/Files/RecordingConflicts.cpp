@@ -103,19 +103,10 @@ void Recording::presentedItemDidChange() {
     if (!isDate(date) || known == date.value<Date>())
         return;
     MemoWork::iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
-    // Unsaved values stay, and are saved next. Of bookmarks, both sides' are wanted.
-    BookmarkList::Pointer unsaved;
-    if (areBookmarksDirty()) {
-        unsaved = bookmarks();
-        m_bookmarks.dropUnsaved();
-    }
-    const bool isRead = hydrateFromCurrentURLAndReturnError();
-    if (!unsaved)
-        return;
-    if (isRead)
-        mergeBookmarks(*unsaved);
-    else
-        m_bookmarks.markUnsaved();
+    hydrateFromCurrentURLAndReturnError();
+    // Unsaved changes stay. Of bookmarks, both sides' are wanted, which a save brings together.
+    if (areBookmarksDirty())
+        commitSynchronously(false);
 }
 
 void Recording::presentedItemDidGainVersion(const Url &) {

@@ -112,19 +112,20 @@ TEST_F(RecordingConflictsTest, ANewerFileAndUnsavedChangesComeTogether) {
     const auto file = RecordingFile::recordingFileWithURL(memo->currentURL());
     ASSERT_TRUE(file->saveMetadata({{u"title"_s, u"Theirs"_s}, {u"star"_s, 2}, {u"tags"_s, nullValue()},
         {u"reminderDate"_s, nullValue()}}));
+    const auto here = memo->bookmarks()->bookmarkAtIndex(0);
     ASSERT_TRUE(file->saveBookmarks(
-        *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.6, u"theirs"_s)})));
+        *BookmarkList::listWithBookmarks({here, Bookmark::bookmarkWithPosition(0.6, u"theirs"_s)})));
     QFile touched(memo->currentURL().path());
     ASSERT_TRUE(touched.open(QFile::ReadWrite) &&
                 touched.setFileTime(QDateTime::currentDateTime().addSecs(5), QFile::FileModificationTime));
     touched.close();
-    memo->bookmarks()->addBookmarkAtPosition(0.8);
+    memo->bookmarks()->replaceObjectAtIndex(0, variantOf(here->bookmarkByChangingText(u"mine"_s)));
     MemoWork::fileOperationQueue()->async([this] { memo->presentedItemDidChange(); });
     drain();
     EXPECT_EQ(memo->title(), u"Theirs"_s);
     EXPECT_EQ(memo->star(), 2);
     EXPECT_TRUE(memo->tags().isEmpty() && !memo->reminderDate());
-    EXPECT_GE(memo->bookmarks()->count(), 2);
+    EXPECT_EQ(memo->bookmarks()->joinedText(), u"mine\n\ntheirs"_s);
 }
 
 TEST_F(RecordingConflictsTest, FollowsAMove) {
