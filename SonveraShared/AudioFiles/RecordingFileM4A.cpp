@@ -14,9 +14,13 @@ const QString encoderKey = u"@too"_s;
 const QString coverKey = u"covr"_s;
 const QString dictionaryKey = u"infoDictionary"_s;
 const QString identifiersKey = u"bookmarkIdentifiers"_s;
+const QString longTextsKey = u"longBookmarkTexts"_s;
 // The roots of archives in old files.
 const QString dictionaryRoot = u"d"_s;
 const QString identifiersRoot = u"a"_s;
+
+/// In bytes. A chapter holds no more of a bookmark's text.
+constexpr qsizetype longestTitle = 0xffff;
 
 // A recording that was just begun has no sound, but no damage either.
 constexpr qint64 smallestDamagedFile = 2001;
@@ -80,13 +84,15 @@ bool haveCoverOfBookmarks(const QList<MP4MetadataItem> &items, const QList<MP4Ch
     });
 }
 
+QVariant ownValueIn(const QList<MP4MetadataItem> &items, const QString &key, const QString &root) {
+    const auto item = std::find_if(
+        items.begin(), items.end(), [&](const MP4MetadataItem &item) { return isOwn(item, key); });
+    return item == items.end() ? QVariant() : valueInStoredForm(storedFormIn(*item), root);
+}
+
 /// One for each bookmark, or nothing.
 QStringList identifiersIn(const QList<MP4MetadataItem> &items) {
-    auto item = std::find_if(
-        items.begin(), items.end(), [](const MP4MetadataItem &item) { return isOwn(item, identifiersKey); });
-    QVariantList identifiers = item == items.end()
-                                   ? QVariantList()
-                                   : valueInStoredForm(storedFormIn(*item), identifiersRoot).toList();
+    const QVariantList identifiers = ownValueIn(items, identifiersKey, identifiersRoot).toList();
     return std::all_of(identifiers.begin(), identifiers.end(), isText) ? QVariant(identifiers).toStringList()
                                                                        : QStringList();
 }
@@ -201,7 +207,9 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
 std::shared_ptr<BookmarkList> RecordingFileM4A::loadBookmarksAndReturnError(Error *error) {
     auto file = fileForReading(error);
     auto chapters = file ? file->chapters() : std::nullopt;
-    QStringList identifiers = chapters ? identifiersIn(file->metadata()) : QStringList();
+    const auto items = chapters ? file->metadata() : QList<MP4MetadataItem>();
+    QStringList identifiers = identifiersIn(items);
+    const QVariantMap longTexts = ownValueIn(items, longTextsKey, {}).toMap();
     if (!file || !wasRead(*file, error) || !chapters)
         return nullptr;
     // Until they are saved, a memo knows by them which ones it has moved.
@@ -217,8 +225,13 @@ std::shared_ptr<BookmarkList> RecordingFileM4A::loadBookmarksAndReturnError(Erro
     for (const MP4Chapter &chapter : *chapters) {
         // A chapter always has a title; an empty one stands for none.
         QString text = chapter.title.isEmpty() ? QString() : chapter.title;
-        bookmarks.append(Bookmark::bookmarkWithPosition(
-            chapter.position, text, chapter.imageData, identifiers[bookmarks.size()]));
+        const QString &identifier = identifiers[bookmarks.size()];
+        // Unless another program has given it another one.
+        if (const QString whole = longTexts.value(identifier).toString();
+            !text.isEmpty() && whole.startsWith(text))
+            text = whole;
+        bookmarks.append(
+            Bookmark::bookmarkWithPosition(chapter.position, text, chapter.imageData, identifier));
     }
     return BookmarkList::listWithBookmarks(bookmarks);
 }
@@ -230,11 +243,14 @@ bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error
         return false;
     QList<MP4Chapter> chapters;
     QVariantList identifiers;
+    QVariantMap longTexts;
     QByteArray cover;
     for (const auto &bookmark : whole->bookmarks()) {
         QByteArray picture = bookmark->imageData();
         chapters.append({bookmark->position(), bookmark->text(), picture});
         identifiers.append(bookmark->uid());
+        if (bookmark->text().toUtf8().size() > longestTitle)
+            longTexts.insert(bookmark->uid(), bookmark->text());
         if (cover.isEmpty())
             cover = picture;
     }
@@ -244,6 +260,9 @@ bool RecordingFileM4A::saveBookmarks(const BookmarkList &bookmarks, Error *error
     if (!file->setChapters(chapters))
         return setFileTypeNotSupportedError(error);
     setItem(items, {identifiersKey, ownKeySpace, storedFormOf(identifiers)});
+    items.removeIf([](const MP4MetadataItem &item) { return isOwn(item, longTextsKey); });
+    if (!longTexts.isEmpty())
+        items.append({longTextsKey, ownKeySpace, storedFormOf(longTexts)});
     if (ownsCover)
         items.removeIf(isCover);
     if (ownsCover && !cover.isEmpty())

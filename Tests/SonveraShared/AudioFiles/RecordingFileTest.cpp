@@ -54,6 +54,7 @@ TEST_F(RecordingFileTest, KeepsAllThatBelongsToAMemo) {
     MP4Subtitle transcript({{0.5, 1, "Good"}, {1.5, 1.25, "morning \"all\" ü"}});
     auto bookmarks = BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(1.001, "one\ntwo"),
         Bookmark::bookmarkWithPosition(2.5, {}, picture()),
+        Bookmark::bookmarkWithPosition(3, QString(70'000, u'x')),
         Bookmark::bookmarkWithPosition(29.999, "end \\ \"x\"", {}, "42")});
     QVariantMap dictionary{{"title", "Title ü"}, {"date", QVariant::fromValue(recorded)}, {"uid", "U-1"},
         {"sources",
