@@ -257,7 +257,9 @@ void RecordingList::removeSentRecordings() {
     // A clock that is far ahead at one start must cost no memo.
     const Date now = KTNSFileManagerTrash::defaultManager()->recentList()->dateForExpiration();
     const auto isBusy = [](const Recording::Pointer &recording) {
-        return recording->isOpen() || recording->totalProgress() || recording->uploadProgress();
+        const auto reminder = recording->reminderDate();
+        return recording->isOpen() || recording->totalProgress() || recording->uploadProgress() ||
+               (reminder && reminder->secondsSinceNow() > 0) || recording->isReminderActive();
     };
     QList<Recording::Pointer> sent;
     for (const auto &recording : m_index.recordings()) {

@@ -700,6 +700,8 @@ TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTimeIfNothingHasComeT
                 memo->setTranscription(SVTranscription({{0, 0.5, u"Word"_s}}));
             }},
         {u"open"_s, false, [](const auto &memo) { memo->setOpen(true); }},
+        {u"to remind of"_s, false,
+            [](const auto &memo) { memo->setReminderDate(Date::now().addingSeconds(1000)); }},
         {u"other sound"_s, false,
             [](const auto &memo) {
                 saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 880));
