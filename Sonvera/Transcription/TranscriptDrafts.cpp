@@ -1,8 +1,11 @@
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/GoneMemos.h"
+
+#include <QFileInfo>
 
 namespace {
 
@@ -39,9 +42,14 @@ void TranscriptDrafts::drop(const QString &uid) {
 
 void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
     findGoneMemos(list, [](const auto &isGone) {
-        for (const QString &uid : folder().keys())
-            if (isGone(uid))
+        // Until then, memos may come back from the trash, or from where other programs have put them.
+        constexpr double secondsToReturn = 30 * 24 * 60 * 60;
+        const Date now = KTNSFileManagerTrash::defaultManager()->recentList()->dateForExpiration();
+        for (const QString &uid : folder().keys()) {
+            const auto date = Date::fromDateTime(QFileInfo(folder().pathOf(uid)).lastModified());
+            if (isGone(uid) && now.secondsSince(date) > secondsToReturn)
                 drop(uid);
+        }
     });
 }
 

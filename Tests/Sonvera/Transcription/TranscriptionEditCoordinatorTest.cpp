@@ -413,10 +413,15 @@ TEST_F(TranscriptionEditCoordinatorTest, LeavesADraftThatWasNotShownYet) {
     EXPECT_EQ(textOf(open()->text), "draft");
 }
 
-TEST_F(TranscriptionEditCoordinatorTest, ADraftOutlastsADamagedDatabase) {
+TEST_F(TranscriptionEditCoordinatorTest, ADraftOutlastsADamagedDatabaseAndADeletedMemo) {
     ASSERT_TRUE(memo->commitSynchronously(true));
-    for (const QString &uid : {memo->uid(), u"gone"_s})
+    for (const QString &uid : {memo->uid(), u"deleted"_s, u"gone"_s})
         TranscriptDrafts::keep({SVTranscription({{0, 1, "draft"}})}, uid);
+    WorkNotes::queue()->drain();
+    QFile old(WorkNotes(u"Transcript Drafts"_s, u".plist"_s).pathOf(u"gone"_s));
+    ASSERT_TRUE(old.open(QFile::ReadWrite) &&
+                old.setFileTime(Date::now().toDateTime().addDays(-31), QFile::FileModificationTime));
+    old.close();
     // An empty one has taken its place, and the files bring the memos back.
     const auto next = make<RecordingListWithDBStorage>(folder.filePath("new.sql"));
     next->updateAndAddRecordingsForReferenceLocations();
@@ -424,8 +429,9 @@ TEST_F(TranscriptionEditCoordinatorTest, ADraftOutlastsADamagedDatabase) {
     RecordingList::listOperationQueue()->drain();
     finishWork();
     ASSERT_TRUE(next->recordingForUid(memo->uid()));
+    EXPECT_TRUE(wait([] { return !TranscriptDrafts::find(u"gone"_s); }));
     EXPECT_TRUE(TranscriptDrafts::find(memo->uid()));
-    EXPECT_FALSE(TranscriptDrafts::find(u"gone"_s));
+    EXPECT_TRUE(TranscriptDrafts::find(u"deleted"_s));
     next->closeDatabase();
 }
 
