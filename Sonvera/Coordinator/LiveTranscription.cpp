@@ -21,13 +21,14 @@ constexpr double ShortestWord = 0.02;
 
 /// What was said in a stretch, the latest words included where nothing follows.
 SVTranscription wordsOf(const SVTranscription &result, const HeardStretch &place, bool isLast) {
+    const double end = place.heardFrom + place.length;
     SVTranscription heard = result.transcriptionBySplittingAtTimestamp(place.heardFrom);
     if (!isLast)
-        heard = heard.transcriptionBySplittingAtTimestamp(place.heardFrom + place.length);
-    QList<SVTranscriptionSegment> words = heard.subtranscriptionFromTimestamp(place.heardFrom).segments();
-    words.removeIf([&](const SVTranscriptionSegment &word) {
-        return word.timestamp >= place.length + (isLast ? Delay : 0);
-    });
+        heard = heard.transcriptionBySplittingAtTimestamp(end);
+    QList<SVTranscriptionSegment> words = heard.segments();
+    words.removeIf(
+        [&](const SVTranscriptionSegment &word) { return word.timestamp >= end + (isLast ? Delay : 0); });
+    words = SVTranscription(words).subtranscriptionFromTimestamp(place.heardFrom).segments();
     for (SVTranscriptionSegment &word : words)
         word.timestamp = std::min(word.timestamp, std::max(place.length - ShortestWord, 0.0));
     return SVTranscription(words);

@@ -82,6 +82,8 @@ SVTranscription SVTranscription::subtranscriptionFromTimestamp(double timestamp)
 }
 
 SVTranscription SVTranscription::transcriptionBySplittingAtTimestamp(double timestamp) const {
+    // Neither those who cut nor those who recognise words meet exactly where one begins.
+    constexpr double hardlyBegun = 0.1;
     if (isNull())
         return *this;
     QList<SVTranscriptionSegment> split;
@@ -90,6 +92,10 @@ SVTranscription SVTranscription::transcriptionBySplittingAtTimestamp(double time
         const double before = timestamp - segment.timestamp;
         if (before <= 0 || before >= segment.duration)
             continue;
+        if (before < std::min(hardlyBegun, segment.duration / 2)) {
+            split.last() = {timestamp, segment.duration - before, segment.substring};
+            continue;
+        }
         // Lines may also break between the letters of scripts that put no blanks between words.
         const QString &text = segment.substring;
         QTextBoundaryFinder words(QTextBoundaryFinder::Line, text);

@@ -43,7 +43,8 @@ public:
     /// What starts at or after `timestamp`, which becomes the beginning.
     SVTranscription subtranscriptionFromTimestamp(double timestamp) const;
     /// A segment that is being spoken then falls into two, between words, so that a cut there takes none of
-    /// them along. When exactly each was spoken is estimated by the letters.
+    /// them along. When exactly each was spoken is estimated by the letters. One that has hardly begun begins
+    /// there.
     SVTranscription transcriptionBySplittingAtTimestamp(double timestamp) const;
     SVTranscription transcriptionAddingToTimestamp(double seconds) const;
     SVTranscription transcriptionByAppendingTranscription(const SVTranscription &other) const;

@@ -124,8 +124,8 @@ SVTranscription transcriptionIn(
                                               SVTranscription(heard)
                                                   .transcriptionBySplittingAtTimestamp(position)
                                                   .transcriptionBySplittingAtTimestamp(position + length)
-                                                  .subtranscriptionFromTimestamp(position)
-                                                  .subtranscriptionToTimestamp(length));
+                                                  .subtranscriptionToTimestamp(position + length)
+                                                  .subtranscriptionFromTimestamp(position));
         if (!piece.isEmpty()) {
             // Such a one only said how long the piece before is.
             if (!joined.isEmpty() && joined.last().substring.isEmpty())

@@ -367,6 +367,15 @@ TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
     };
     for (const auto &[name, ranges, expected] : cuts)
         EXPECT_EQ(textOf(transcriptionForRecordingDescriptions(ranges, 0, nullptr)), expected) << name;
+    // What is 0.2 s behind 0.4 s isn't exactly at 0.6 s.
+    const auto spoken = memoWith({{0.3, 0.3, u"one"_s}, {0.6, 0.3, u"two"_s}});
+    const auto piece = [&](double from, double length) {
+        return transcriptionForRecordingDescriptions(
+            spoken->recordingDescriptionsChangingPosition(from, length, false), 0, nullptr)
+            .formattedString();
+    };
+    EXPECT_EQ(piece(0.2, 0.4), u"one"_s);
+    EXPECT_EQ(piece(0.2 + 0.4, 0), u"two"_s);
     const struct {
         RecordingEdit edit;
         QString expected;
