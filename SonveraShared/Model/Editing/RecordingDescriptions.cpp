@@ -48,30 +48,20 @@ double lengthOf(const MemoRange &range) {
 }
 
 BookmarkList::Pointer bookmarksIn(const QList<MemoRange> &ranges, double playbackRate, NotesOfMemos &notes) {
-    // What plays exactly at a cut belongs to neither side. A memo's own beginning and end are no cuts, nor is
-    // a place where it plays on.
+    // Who cuts at a bookmark means what it marks, which follows. Places may be a little off.
     constexpr double margin = 0.01;
     const double rate = playbackRate == 0 ? 1 : playbackRate;
-    const auto playsOnAfter = [&](qsizetype index) {
-        if (index < 0 || index + 1 >= ranges.size())
-            return false;
-        const MemoRange &one = ranges[index], &next = ranges[index + 1];
-        return one.memo == next.memo && std::abs(one.from + lengthOf(one) - next.from) < margin;
-    };
     QList<Bookmark::Pointer> moved;
     double start = 0;
-    for (qsizetype i = 0; i < ranges.size(); ++i) {
-        const MemoRange &range = ranges[i];
-        const double position = range.from, end = position + lengthOf(range),
-                     duration = range.memo->duration();
+    for (const MemoRange &range : ranges) {
+        const double end = range.from + lengthOf(range), duration = range.memo->duration();
         const bool isEndOfMemo = !range.length || (duration > 0 && end >= duration);
-        const double first = position <= 0 || playsOnAfter(i - 1) ? position : position + margin;
-        const double last = playsOnAfter(i) ? ranges[i + 1].from : end - margin;
         for (const auto &bookmark : notes.bookmarksOf(range.memo))
-            if (bookmark->position() >= first && (isEndOfMemo || bookmark->position() < last))
-                moved.append(
-                    bookmark->bookmarkByChangingPosition((start + bookmark->position() - position) / rate));
-        start += end - position;
+            if (bookmark->position() >= range.from - margin &&
+                (isEndOfMemo || bookmark->position() < end - margin))
+                moved.append(bookmark->bookmarkByChangingPosition(
+                    std::max(start + bookmark->position() - range.from, 0.0) / rate));
+        start += end - range.from;
     }
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
 }

@@ -412,7 +412,7 @@ TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
         }
 }
 
-TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
+TEST_F(RecordingMergeTest, ABookmarkStaysWithWhatFollowsIt) {
     const auto memo = this->memo(u"Memo"_s);
     append(memo, sound);
     memo->setBookmarks(BookmarkList::listWithBookmarks(
@@ -426,7 +426,7 @@ TEST_F(RecordingMergeTest, ABookmarkStaysWhereItsMemoPlaysOn) {
     } cases[] = {
         // The second one lies between two files, too.
         {part(0, 0.4) + part(0.4, 0.6) + part(1, 0), {0.4, 1}},
-        {part(0.4, 0) + part(0, 0.4), {0.6}},
+        {part(0.4, 0) + part(0, 0.4), {0, 0.6}},
         {part(0.2, 0.2) + part(0.5, 0), {0.7}},
     };
     for (const auto &[parts, positions] : cases) {
