@@ -54,10 +54,13 @@ private:
         return QVariant::fromValue(ArchiveReference{quint64(m_objects.size() - 1)});
     }
 
-    QVariant addText(const QString &text) {
-        const auto known = m_texts.constFind(text);
-        return known != m_texts.cend() ? *known : *m_texts.insert(text, add(text));
+    template <typename T>
+    QVariant addOnce(const T &value, QHash<T, QVariant> &places) {
+        const auto known = places.constFind(value);
+        return known != places.cend() ? *known : *places.insert(value, add(value));
     }
+
+    QVariant addText(const QString &text) { return addOnce(text, m_texts); }
 
     QVariant classNamed(const QString &name) {
         const auto known = m_classes.constFind(name);
@@ -84,8 +87,11 @@ private:
             return QVariant::fromValue(ArchiveReference{0});
         if (isText(value))
             return addText(value.toString());
-        if (isNumber(value) || isData(value))
+        if (isNumber(value))
             return add(value);
+        // Many bookmarks may show one picture.
+        if (isData(value))
+            return addOnce(value.toByteArray(), m_data);
         if (isNullValue(value))
             return addObject("NSNull", {});
         if (isDate(value))
@@ -141,6 +147,7 @@ private:
     QVariantList m_objects{nothing};
     QVariantMap m_fields;
     QHash<QString, QVariant> m_texts;
+    QHash<QByteArray, QVariant> m_data;
     QHash<QString, QVariant> m_classes;
     /// Keeps the objects too, so that the address of one that a field just made is not used again.
     QHash<ObjectPointer, QVariant> m_places;

@@ -1,6 +1,7 @@
 #include "SonveraShared/AudioFiles/RecordingFileWAV.h"
 
 #include "Platform/Audio/Riff.h"
+#include "Platform/Formats/KeyedArchive.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/Repair/RIFFRepair.h"
@@ -29,6 +30,19 @@ QByteArray payloadOf(const QVariant &value) {
     if (payload.size() % 2)
         payload += ' ';
     return payload;
+}
+
+/// The form of old files keeps a picture once that many bookmarks show, such as the cover of a book.
+QByteArray payloadOf(const BookmarkList::Pointer &bookmarks) {
+    QSet<QByteArray> pictures;
+    for (const auto &bookmark : bookmarks->bookmarks()) {
+        const QByteArray picture = bookmark->imageData();
+        if (pictures.contains(picture))
+            return KeyedArchive::archive(variantOf(bookmarks), bookmarksRoot);
+        if (!picture.isEmpty())
+            pictures.insert(picture);
+    }
+    return payloadOf(variantOf(bookmarks));
 }
 
 /// Invalid when the chunk isn't there, which is no error, or can't be read.
@@ -239,7 +253,7 @@ bool RecordingFileWAV::saveBookmarks(const BookmarkList &bookmarks, Error *error
     const auto whole = withPictures(bookmarks, error);
     if (!whole || !open(file, true, error))
         return false;
-    const QByteArray payload = payloadOf(variantOf(whole));
+    const QByteArray payload = payloadOf(whole);
     const auto old = file.markers(error);
     if (!old)
         return false;

@@ -418,6 +418,22 @@ TEST_F(RecordingFileTest, AnInterruptedSaveLeavesTheOldOrTheNewBookmarks) {
     }
 }
 
+TEST_F(RecordingFileTest, KeepsAPictureOnceThatManyBookmarksShow) {
+    const QByteArray cover = picture() + QByteArray(100'000, 'x');
+    QList<Bookmark::Pointer> chapters;
+    for (int i = 0; i < 20; ++i)
+        chapters.append(Bookmark::bookmarkWithPosition(i, u"Chapter %1"_s.arg(i), cover));
+    const auto bookmarks = BookmarkList::listWithBookmarks(chapters);
+    for (const char *name : {"memo.m4a", "memo.wav"}) {
+        const auto file = make(name);
+        const qint64 size = QFileInfo(file->fileURL().path()).size();
+        ASSERT_TRUE(file->saveBookmarks(*bookmarks));
+        EXPECT_LT(QFileInfo(file->fileURL().path()).size() - size, 4 * cover.size()) << name;
+        const auto found = file->loadBookmarksAndReturnError();
+        EXPECT_TRUE(found && found->isEqual(*bookmarks)) << name;
+    }
+}
+
 TEST_F(RecordingFileTest, AFailedReadLosesNothing) {
     struct State {
         QVariantMap metadata;

@@ -473,10 +473,15 @@ TEST_F(RecordingMergeTest, ATranscriptOutlastsAFormatWithoutRoom) {
     QImage picture(8, 8, QImage::Format_RGB32);
     picture.fill(Qt::red);
     const auto marked = Bookmark::bookmarkWithPosition(0.5, u"a"_s)->bookmarkByChangingImage(picture);
-    list->recordingForUid(uid)->setBookmarks(BookmarkList::listWithBookmarks({marked}));
+    list->recordingForUid(uid)->setBookmarks(BookmarkList::listWithBookmarks(
+        {marked, marked->bookmarkByChangingUID({})->bookmarkByChangingPosition(0.7)}));
     list->recordingForUid(uid)->setTranscription(SVTranscription({{0.2, 0.3, u"One"_s}}));
     ASSERT_TRUE(list->recordingForUid(uid)->commitSynchronously(true));
+    const auto countPictures = [] {
+        return QDir(Bookmark::absoluteImagesFilePath()).entryList(QDir::Files).size();
+    };
     for (const QString &format : {u"mp3"_s, u"wav"_s, u"mp3"_s, u"m4a"_s}) {
+        const qsizetype former = countPictures();
         // One that hasn't loaded them yet.
         list = make<RecordingListWithDBStorage>(path);
         const auto memo = list->recordingForUid(uid);
@@ -488,8 +493,11 @@ TEST_F(RecordingMergeTest, ATranscriptOutlastsAFormatWithoutRoom) {
         memo->bookmarks();
         drain();
         EXPECT_EQ(memo->transcription().formattedString(), u"One"_s);
-        ASSERT_EQ(memo->bookmarks()->count(), 1);
-        EXPECT_FALSE(memo->bookmarks()->bookmarkAtIndex(0)->image().isNull());
+        ASSERT_EQ(memo->bookmarks()->count(), 2);
+        for (const auto &bookmark : memo->bookmarks()->bookmarks())
+            EXPECT_FALSE(bookmark->image().isNull());
+        // Both show one picture.
+        EXPECT_EQ(countPictures() - former, format == u"mp3"_s);
     }
 }
 
