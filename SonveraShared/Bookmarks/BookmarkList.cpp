@@ -114,6 +114,19 @@ void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
         kept.insert(cursor);
         return true;
     });
+    // And one whose time was corrected is still that of its text.
+    for (auto &bookmark : added) {
+        QList<qsizetype> &same = byLine[inOneLine(bookmark->text())];
+        while (!same.isEmpty() && kept.contains(same.first()))
+            same.removeFirst();
+        if (same.isEmpty() || known.contains(bookmark))
+            continue;
+        const auto &former = old[same.takeFirst()];
+        bookmark = former->bookmarkByChangingPosition(bookmark->position());
+        // Its file goes with the former one.
+        if (const QByteArray picture = former->imageData(); !picture.isEmpty())
+            bookmark = bookmark->bookmarkByChangingImageData(picture);
+    }
     // Whoever follows the list looks at all of it after each change, so there are few.
     replaceObjectsAtIndexes(
         &places, [&](const QVariant &, qint64 index, bool *) { return corrected.value(index); });

@@ -70,6 +70,10 @@ TEST(BookmarkListTest, KeepsIdentitiesThroughAnEditedText) {
     EXPECT_EQ(list->bookmarkAtIndex(0)->text(), "Introduction");
     EXPECT_EQ(list->bookmarkAtIndex(0)->imageData(), "picture");
     EXPECT_EQ(list->bookmarkAtIndex(0)->uid(), before[0]->uid());
+    // Nor does a corrected time.
+    list->replaceAndReuseBookmarksWithList(*listOf("0:15 Introduction\n0:25 two lines"));
+    EXPECT_EQ(summary(*list), "15 Introduction|25 two\nlines");
+    EXPECT_EQ(list->bookmarkAtIndex(0)->imageData(), "picture");
 
     // Thousands are no reason to wait.
     QString lines, later, corrected;
