@@ -236,8 +236,15 @@ private:
         const size_t size = one * count;
         if (self->m_answer == Answer::Unknown)
             self->readAnswer();
-        if (self->m_answer != Answer::Final)
-            return size;
+        if (self->m_answer != Answer::Final) {
+            // Nobody reads what comes with a redirect, but an endless one would never lead anywhere.
+            curl_off_t skipped = 0;
+            curl_easy_getinfo(self->m_handle, CURLINFO_SIZE_DOWNLOAD_T, &skipped);
+            if (skipped <= self->m_options.mostBytesInMemory)
+                return size;
+            self->m_error = Error::cocoa(CocoaError::FileReadTooLarge);
+            return CURL_WRITEFUNC_ERROR;
+        }
         if (self->m_error || self->isUnwanted())
             return CURL_WRITEFUNC_ERROR;
         if (self->m_destination.isOpen()) {

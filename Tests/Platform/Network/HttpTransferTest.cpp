@@ -321,6 +321,17 @@ TEST(HttpTransferTest, KeepsNoEndlessAnswerInMemory) {
     }
 }
 
+TEST(HttpTransferTest, FollowsNobodyWhoseAnswerNeverEnds) {
+    ScriptedServer server([](ServerConnection &client) {
+        client.readHead();
+        client.write("HTTP/1.1 302 Found\r\nLocation: /there\r\n\r\n" + QByteArray(5000000, 'x'));
+        client.read(1);
+    });
+    const Outcome outcome =
+        run({.request = {.url = Url::fromString(server.address)}, .mostBytesInMemory = 1000000});
+    EXPECT_TRUE(outcome.error.is(CocoaErrorDomain, CocoaError::FileReadTooLarge));
+}
+
 TEST(HttpTransferTest, GoesOnAsLongAsSomethingComes) {
     MainLoop::shared().useManualClock();
     Semaphore next, arrived;
