@@ -6,6 +6,8 @@
 
 namespace {
 constexpr qsizetype longestFolderName = 64 * 1024;
+/// No form may have a longer one, which would take minutes to be looked for.
+constexpr qsizetype longestBoundary = 70;
 
 /// The form that a browser is sending.
 class FormUpload : public Object {
@@ -100,7 +102,7 @@ void KTNSWebDAVFileServer::startProcessingPost(const Request &request, const Con
     if (isLocked(request->url(), request))
         return void(connection->replyWithStatusCode(423));
     if (isEncoded(request) || !type.startsWith(u"multipart/form-data", Qt::CaseInsensitive) ||
-        boundary.isEmpty())
+        boundary.isEmpty() || boundary.size() > longestBoundary)
         return void(connection->replyWithStatusCode(415));
 
     const auto form = make<FormUpload>();

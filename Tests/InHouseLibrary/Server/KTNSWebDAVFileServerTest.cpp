@@ -219,6 +219,7 @@ TEST_F(KTNSWebDAVFileServerTest, TakesFormsHoweverTheyAreCut) {
             400},
         {"a=b", "Content-Type: application/x-www-form-urlencoded\r\n", 415},
         {form, "Content-Type: multipart/form-data\r\n", 415},
+        {form, "Content-Type: multipart/form-data; boundary=" + QByteArray(71, 'b') + "\r\n", 415},
         {form, type + "Origin: http://elsewhere\r\nHost: 10.0.0.1\r\n", 403},
         {form, type + "Origin: null\r\nHost: 10.0.0.1\r\n", 403},
         {form, type + "Origin: http://10.0.0.1:80\r\nHost: 10.0.0.1\r\n", 200},
