@@ -11,6 +11,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -67,7 +68,7 @@ struct TreeCopy {
             FileWrites::current()->open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (target < 0)
             return failed(to, true);
-        if (!bytes(source, from, target, to))
+        if (!bytes(source, from, target, to, status.st_size))
             return false;
         copyAttributes(from, to);
         return finish(target, to, status);
@@ -81,7 +82,17 @@ struct TreeCopy {
         return !sync || FileWrites::current()->sync(target) == 0 || failed(to, true);
     }
 
-    bool bytes(int source, const QByteArray &from, int target, const QByteArray &to) {
+    /// Whether so many more bytes would take the last room, which a recording may need, and still not fit.
+    static bool isInVain(const QByteArray &to, qint64 left) {
+        constexpr quint64 lastRoom = 500'000'000;
+        struct statvfs disk;
+        if (left <= 0 || FileWrites::current()->diskStatus(to.constData(), &disk) != 0)
+            return false;
+        const quint64 free = disk.f_bavail * disk.f_frsize;
+        return free < lastRoom && free < quint64(left);
+    }
+
+    bool bytes(int source, const QByteArray &from, int target, const QByteArray &to, qint64 left) {
         bool inKernel = true;
         constexpr size_t bufferSize = 1 << 20;
         std::unique_ptr<char[]> buffer;
@@ -108,7 +119,13 @@ struct TreeCopy {
                 if (copied > 0 && !writeAll(target, buffer.get(), static_cast<size_t>(copied)))
                     return failed(to, true);
             }
+            const qint64 before = copiedBytes;
             copiedBytes += std::max<ssize_t>(copied, 0);
+            left -= copiedBytes - before;
+            if (before / qint64(copyStep) != copiedBytes / qint64(copyStep) && isInVain(to, left)) {
+                errno = ENOSPC;
+                return failed(to, true);
+            }
             if (progress && !progress(copiedBytes))
                 return fail(error, Error::cocoa(CocoaError::UserCancelled, textOf(from)));
         }

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/SimulatedDisks.h"
 
 #include <QProcess>
 #include <QTemporaryDir>
@@ -78,6 +79,22 @@ TEST_F(FileManagerTest, AnyFailedWriteLeavesTheOldStateWhole) {
             EXPECT_TRUE(isSame(at("tree"), at("spareTree")));
         }
     }
+}
+
+TEST_F(FileManagerTest, CopiesNothingInVainThatTakesTheLastRoom) {
+    constexpr qint64 room = 60 << 20;
+    write("small", {});
+    write("large", {});
+    ASSERT_EQ(::truncate(qPrintable(at("small")), room - (1 << 20)), 0);
+    ASSERT_EQ(::truncate(qPrintable(at("large")), room + (1 << 20)), 0);
+    QDir().mkdir(at("disk"));
+    const SmallDisk disk(at("disk"), room);
+    qint64 copied = 0;
+    const auto count = [&](qint64 bytes) { return copied = bytes, true; };
+    EXPECT_FALSE(files.copyItem(at("large"), at("disk/large"), &error, count));
+    EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace));
+    EXPECT_LE(copied, room / 2);
+    EXPECT_TRUE(files.copyItem(at("small"), at("disk/small"), &error, count));
 }
 
 TEST_F(FileManagerTest, CopiesAndMovesFoldersWhole) {
