@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/DiskRoom.h"
+#include "InHouseLibrary/Storage/Remote/ListedSize.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -163,7 +164,11 @@ private:
     /// before stays.
     bool fetchWhole(const Url &url, Error *error) {
         m_fetched = m_path + u".whole"_s;
-        const HttpTransferOptions options = {.request = requestFor(url), .destinationFile = m_fetched};
+        if (!hasRoomFor(m_model.size, error))
+            return false;
+        const HttpTransferOptions options = {.request = requestFor(url),
+            .destinationFile = m_fetched,
+            .mostBytesInFile = mostBytesOfFile(m_model.size)};
         const auto answer = transfer(options, 0, false);
         if (m_progress->isCanceled())
             return fail(error, Error::cocoa(CocoaError::UserCancelled));

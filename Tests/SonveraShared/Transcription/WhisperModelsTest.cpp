@@ -7,6 +7,7 @@
 #include "Platform/Optional/ZipArchive.h"
 #include "Quillar/Quillar.h"
 #include "Tests/Support/ScriptedServer.h"
+#include "Tests/Support/SimulatedDisks.h"
 
 #include <QCryptographicHash>
 #include <QDateTime>
@@ -132,6 +133,11 @@ TEST_F(WhisperModelsTest, TakesWholeFilesAndArchives) {
     const auto wholeOnly = [](int, Answer &answer) {
         answer = {"200 OK\r\nContent-Length: " + QByteArray::number(model.size()), model};
     };
+    {
+        const SmallDisk disk(WhisperModels::folder(), 100 << 20);
+        EXPECT_TRUE(fetch(serving(model, wholeOnly)).is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace))
+            << "recordings need the rest";
+    }
     EXPECT_FALSE(fetch(serving(model, wholeOnly)));
     EXPECT_TRUE(fetched() == model);
 
