@@ -28,7 +28,7 @@ bool PendingSends::write(const Entry &entry, Error *error) {
         {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
             {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
             {arrivedKey, entry.hasArrived}, {noteKey, entry.note}},
-        WorkNotes::Outlives::Program, error);
+        WorkNotes::Outlives::PowerLoss, error);
 }
 
 void PendingSends::remove(const Entry &entry) {

@@ -51,12 +51,14 @@ bool writeFile(const QByteArray &bytes, const QString &path, bool waitsForDisk, 
     DiskFile file;
     bool isWritten = file.open(fresh, DiskFile::Mode::Writing, error) && file.writeAt(0, bytes, error) &&
                      (!waitsForDisk || file.sync(error));
-    file.close();
     if (isWritten &&
         FileWrites::current()->rename(fresh.toUtf8().constData(), path.toUtf8().constData()) != 0)
         isWritten = fail(error, Error::fromErrno(errno, path, true));
     if (!isWritten)
         files.removeItem(fresh);
+    else if (waitsForDisk)
+        // The new name, too.
+        file.sync();
     return isWritten;
 }
 } // namespace
