@@ -136,9 +136,10 @@ QString readableNameOf(const Url &url) {
 
 Recording::Pointer takeCopy(
     const RecordingList::Pointer &list, const Url &copy, Error *error, const QString &name = {}) {
-    const auto recording = list->addRecordingFromURL(copy, name);
+    Error problem;
+    const auto recording = list->addRecordingFromURL(copy, name, &problem);
     if (!recording)
-        fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+        fail(error, problem ? problem : Error::cocoa(CocoaError::FileWriteUnknown));
     return recording;
 }
 
@@ -456,9 +457,7 @@ Recording::Pointer MemoImport::takeFile(const RecordingList::Pointer &list, cons
     } else if (!makeReadable(file, error) || !prepare(file)) {
         files.removeItem(file.path());
     } else {
-        memo = list->addRecordingFromURL(file);
-        if (!memo)
-            fail(error, Error::cocoa(CocoaError::FileWriteUnknown));
+        memo = takeCopy(list, file, error);
     }
     // The folder stays while it holds something.
     if (!folder.isNull())

@@ -96,7 +96,7 @@ public:
     // Import. All answer null when nothing was added; the file then is where it was. The memo's values are
     // still being read when it's returned.
     /// A file from outside the memos' folders may be given another `name` than its own.
-    Recording::Pointer addRecordingFromURL(const Url &url, const QString &name = {});
+    Recording::Pointer addRecordingFromURL(const Url &url, const QString &name = {}, Error *error = nullptr);
     /// Deleted memos, with all their files and what was kept with them. What is stored for them is stored at
     /// once, so that many together take less time. Answers for each as soon as it's there, or why it isn't,
     /// on any thread, and returns after the last one. Not for the main thread.

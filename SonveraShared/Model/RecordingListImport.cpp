@@ -82,7 +82,8 @@ private:
     QStringList m_paths;
 };
 
-Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const QString &otherName) {
+Recording::Pointer RecordingList::addRecordingFromURL(
+    const Url &givenURL, const QString &otherName, Error *error) {
     const QString givenName = otherName.isNull() ? givenURL.lastPathComponent() : otherName;
     const bool isInCloud = KT_isUbiquitous(givenURL);
     const QVariantMap attributes = KT_attributesOfItemAtURL(givenURL);
@@ -105,7 +106,7 @@ Recording::Pointer RecordingList::addRecordingFromURL(const Url &givenURL, const
         if (!name)
             return nullptr;
         url = MemoFolders::localReferenceURL().appendingPathComponent(*name);
-        if (!claim.add(url) || !moveFile(givenURL, url, sharedFrom(this)))
+        if (!claim.add(url) || !moveFile(givenURL, url, sharedFrom(this), error))
             return nullptr;
     }
     return addArrivedFile(url, givenName, attributes.value(FileAttribute::modificationDate));

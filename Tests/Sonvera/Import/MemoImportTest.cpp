@@ -19,6 +19,7 @@
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SimulatedDisks.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
 
@@ -137,6 +138,14 @@ TEST_F(MemoImportTest, BringsCopiesToTheDiskAndTellsWhereThatFails) {
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !alerts.isEmpty(); }, 60));
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts[0].startsWith(u"Talk.wav: ")) << qPrintable(alerts[0]);
+}
+
+TEST_F(MemoImportTest, TellsThatTheDiskWithTheMemosIsFull) {
+    const Url walk = file(u"Walk.m4a"_s);
+    const RefusingDisk disk(MemoFolders::documentsReferencePath(), ENOSPC);
+    Error error;
+    EXPECT_FALSE(MemoImport::takeFetchedFile(list, walk.path(), u"Walk.m4a"_s, &error));
+    EXPECT_EQ(error.code(), CocoaError::FileWriteOutOfSpace);
 }
 
 TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {
