@@ -40,6 +40,7 @@
 #include "Sonvera/Sending/RecordingRestorationManager.h"
 #include "Sonvera/Sending/SendScreen.h"
 #include "Sonvera/Serving/MemoSharing.h"
+#include "Sonvera/Serving/SVFileManager.h"
 #include "Sonvera/Settings/CloudSetting.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
@@ -406,6 +407,7 @@ void SonveraAppDelegate::updateInBackground() {
         MissingWords::dropUnknown(list);
         MemoSending::dropUnknown(list);
         UnclosedMemos::dropUnknown(list);
+        SVFileManager::dropUnknownNames(list);
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
         // What a crash has left, such as of memos that were being merged.
         FileManager::defaultManager().removeUnfinishedItems();

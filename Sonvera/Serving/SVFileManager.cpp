@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
+#include "Sonvera/Coordinator/GoneMemos.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/Navigation/RootScreens.h"
@@ -79,12 +80,14 @@ Recording::Pointer SVFileManager::recordingNamed(const QString &name) const {
             return recording;
     }
     const std::lock_guard lock(monitor());
-    const auto recording = namesByClients().value(name.normalized(QString::NormalizationForm_C)).owner();
+    const auto recording =
+        namesByClients().value(name.normalized(QString::NormalizationForm_C)).ownerIn(*m_list);
     return recording && isServed(*recording) ? recording : nullptr;
 }
 
-Recording::Pointer SVFileManager::GivenName::owner() const {
-    const auto owner = recording.lock();
+Recording::Pointer SVFileManager::GivenName::ownerIn(const RecordingList &list) const {
+    // After a damaged database, memos whose files name none have other identifiers.
+    const auto known = list.recordingForUid(uid), owner = known ? known : list.recordingForFileName(fileName);
     return owner && !owner->isDeleted() && owner->fileName() == fileName ? owner : nullptr;
 }
 
@@ -94,13 +97,18 @@ QHash<QString, SVFileManager::GivenName> &SVFileManager::namesByClients() const 
     m_areGivenNamesRead = true;
     for (const QString &uid : notesOfNames.keys()) {
         const QVariantMap note = notesOfNames.read(uid).value_or(QVariantMap());
-        const GivenName given{m_list->recordingForUid(uid), note[fileKey].toString()};
-        if (given.owner())
-            m_givenNames.insert(note[nameKey].toString(), given);
-        else
-            notesOfNames.remove(uid);
+        m_givenNames.insert(note[nameKey].toString(), {uid, note[fileKey].toString()});
     }
     return m_givenNames;
+}
+
+void SVFileManager::dropUnknownNames(const RecordingList::Pointer &list) {
+    findGoneMemos(list, [list](const auto &) {
+        for (const QString &uid : notesOfNames.keys())
+            if (const auto note = notesOfNames.read(uid);
+                note && !GivenName{uid, note->value(fileKey).toString()}.ownerIn(*list))
+                notesOfNames.remove(uid);
+    });
 }
 
 void SVFileManager::noteGivenName(const QString &name, const Recording::Pointer &recording) {
@@ -108,14 +116,14 @@ void SVFileManager::noteGivenName(const QString &name, const Recording::Pointer 
     const std::lock_guard lock(monitor());
     auto &names = namesByClients();
     names.removeIf([&](std::pair<const QString &, GivenName &> one) {
-        const auto owner = one.second.owner();
-        return one.first == key || !owner || owner == recording;
+        const bool isFormer = one.first == key || one.second.ownerIn(*m_list) == recording;
+        if (isFormer)
+            notesOfNames.remove(one.second.uid);
+        return isFormer;
     });
-    if (fileName.normalized(QString::NormalizationForm_C) == key) {
-        notesOfNames.remove(recording->uid());
+    if (fileName.normalized(QString::NormalizationForm_C) == key)
         return;
-    }
-    names.insert(key, {recording, fileName});
+    names.insert(key, {recording->uid(), fileName});
     notesOfNames.write(recording->uid(), {{nameKey, key}, {fileKey, fileName}}, WorkNotes::Outlives::Program);
 }
 
@@ -123,7 +131,7 @@ QHash<const Recording *, QString> SVFileManager::givenNames() const {
     QHash<const Recording *, QString> names;
     const std::lock_guard lock(monitor());
     for (const auto &[name, given] : namesByClients().asKeyValueRange())
-        names.insert(given.owner().get(), name);
+        names.insert(given.ownerIn(*m_list).get(), name);
     return names;
 }
 

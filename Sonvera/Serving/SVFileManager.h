@@ -17,6 +17,8 @@ public:
     enum class Result { Done, Refused, InUse, NoSound, Exists, Failed };
 
     void init(const RecordingList::Pointer &list) { m_list = list; }
+    /// Of memos that have gone, behind the scan that was asked for last.
+    static void dropUnknownNames(const RecordingList::Pointer &list);
 
     /// Null when there is none.
     Recording::Pointer recordingForURL(const Url &url) const;
@@ -55,11 +57,11 @@ private:
     /// A name that a client gave a memo whose file can't have it. It holds until the file gets a new name,
     /// also at later starts: who mirrors a folder here would send the memo again and delete this one.
     struct GivenName {
-        /// Null when the name leads nowhere any more. It may be one that isn't served just now.
-        Recording::Pointer owner() const;
+        /// Null when the name leads nowhere any more, or not yet: a scan may still find the memo. It may be
+        /// one that isn't served just now.
+        Recording::Pointer ownerIn(const RecordingList &list) const;
 
-        std::weak_ptr<Recording> recording;
-        QString fileName;
+        QString uid, fileName;
     };
     /// By name. Needs the monitor.
     QHash<QString, GivenName> &namesByClients() const;

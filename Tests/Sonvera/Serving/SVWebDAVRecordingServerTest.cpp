@@ -164,6 +164,14 @@ TEST_F(SVWebDAVRecordingServerTest, ListsMemosUnderTheNamesThatClientsGaveThem) 
     start(make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s)));
     EXPECT_THAT(served(), UnorderedElementsAre(u"Café.m4a"_s, u"Why?.m4a"_s));
     EXPECT_EQ(ask("GET /Why%3F.m4a"), 200);
+    // An empty database has taken the place of a damaged one, and the files bring the memos back.
+    const auto anew = make<RecordingListWithDBStorage>(folder.filePath(u"new.sql"_s));
+    start(anew);
+    EXPECT_THAT(served(), testing::IsEmpty());
+    anew->updateAndAddRecordingsForReferenceLocations();
+    SVFileManager::dropUnknownNames(anew);
+    finishMemoWork();
+    EXPECT_THAT(served(), UnorderedElementsAre(u"Café.m4a"_s, u"Why?.m4a"_s));
     start(list);
 
     // The name was that of another memo, as far as anybody can tell.
