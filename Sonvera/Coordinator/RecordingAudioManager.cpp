@@ -286,14 +286,15 @@ void RecordingAudioManager::load(std::optional<double> expectedEnd) {
 }
 
 void RecordingAudioManager::findNamesForLater() {
-    // New memos that takes go on in may need these names.
-    if (UserDefaults::autoSplitRecordingTime() != 0)
-        return;
     DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), recording = m_recording] {
         MainLoop::shared().post([weak, recording, names = findNames(*recording, false)] {
             const auto self = weak.lock();
-            if (self && self->m_file && self->m_recording == recording && !self->isTaking())
+            if (!self || !self->m_file || self->m_recording != recording)
+                return;
+            if (!self->isTaking())
                 self->m_loaded.names = names;
+            else if (self->m_file->isNearlyFull)
+                self->goOnInSecondFile(names);
         });
     });
 }

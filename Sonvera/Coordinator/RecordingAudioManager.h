@@ -238,7 +238,7 @@ private:
 
     void changeRecording(const Recording::Pointer &recording, Mode mode, bool isPreviewing);
     void load(std::optional<double> expectedEnd = {});
-    /// For the case that the next take doesn't go on in the file that is open.
+    /// For the case that the next take doesn't go on in the file that is open, or the present one can't.
     void findNamesForLater();
     void didLoad(LoadedMemo loaded);
     /// How much of it there is was only found out now.
@@ -286,6 +286,7 @@ private:
         std::function<void(const Recording::Pointer &recording, NextFile next, const QString &title)>
             completion);
     void numberFirstPart(const QString &title);
+    void goOnInSecondFile(const FreeNames &names);
     void goOnInNewRecording(const Recording::Pointer &recording, NextFile next, const QString &title);
 
     // Playing

@@ -6,7 +6,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/Paths.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
@@ -209,6 +208,8 @@ bool RecordingAudioManager::prepareTake(Error *error) {
         }
         m_file = std::move(file);
     }
+    // New memos that the take goes on in may need these names.
+    m_loaded.names.reset();
     RecordingTake &take = m_file->take;
     locate(take, *m_recording);
     take.isInserting = m_isInserting;
@@ -478,6 +479,7 @@ void RecordingAudioManager::startInNewRecording() {
     if (!m_recordingList || !m_recording || m_mode != RecordingMode || isRunning())
         return;
     setStarting(true);
+    m_loaded.names.reset();
     makeNextRecording([this](const Recording::Pointer &recording, const NextFile &, const QString &title) {
         // Its user may have changed his mind.
         if (!isStarting())
@@ -538,13 +540,15 @@ void RecordingAudioManager::audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *)
         return;
     // After a pause, too.
     m_file->isNearlyFull = true;
-    if (!isTaking())
-        return;
-    const ReservedFileName name = MemoFolders::reserveUniqueFileName(
-        UserDefaults::newRecordingFormat(), Paths::deletingPathExtension(m_recording->fileName()));
+    if (isTaking())
+        findNamesForLater();
+}
+
+void RecordingAudioManager::goOnInSecondFile(const FreeNames &names) {
+    const ReservedFileName &name = names.segment;
     const Url url = name ? MemoFolders::localReferenceURL().appendingPathComponent(*name) : Url();
     Error error;
-    auto file = openFile(m_recording, url, {}, true, {}, &error);
+    auto file = openFile(m_recording, url, {}, true, names, &error);
     if (!file) {
         // What fits into the old one is still recorded.
         audioLogger()->errorWithError(error);

@@ -122,6 +122,12 @@ protected:
         advance(seconds);
         coordinator->pause();
     }
+    /// Into another file than the present one, as if that were full.
+    void goOnInSecondFile(const Recording &memo) {
+        const qsizetype parts = memo.sourceFileDescriptions().size();
+        coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+        ASSERT_TRUE(wait([&] { return memo.sourceFileDescriptions().size() > parts; }));
+    }
     /// What the memo plays, as its tones. One of 0 seconds fills what the others leave; answers how long it
     /// is.
     static double expectSound(const Recording &memo, QList<Stretch> stretches) {

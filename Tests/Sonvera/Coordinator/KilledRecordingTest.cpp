@@ -101,7 +101,7 @@ TEST_F(KilledRecording, DISABLED_Records) {
             coordinator->setPosition(1);
         go(500, 4);
         if (step.contains(u"go-on")) {
-            coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+            goOnInSecondFile(*memo);
             advance(2);
         }
         if (step.startsWith(u"pause"))

@@ -605,7 +605,7 @@ TEST_F(RecordingAudioManagerTest, GoesOnInASecondFileWhenOneIsNearlyFull) {
     ASSERT_TRUE(coordinator->start());
     for (int i = 0; i < 2; ++i) {
         advance(2);
-        coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+        goOnInSecondFile(*memo);
     }
     advance(2);
     coordinator->stop();
@@ -638,7 +638,7 @@ TEST_F(RecordingAudioManagerTest, MakesATakesFileOnlyWhenItsPlaceIsNoted) {
     ASSERT_TRUE(wait([&] { return coordinator->position() > 2.8; }));
     EXPECT_EQ(filesOfMemo(), before + 1);
 
-    coordinator->audioRecorderTargetIsNearlyFull(nullptr);
+    goOnInSecondFile(*memo);
     MainLoop::shared().advance(2);
     EXPECT_EQ(filesOfMemo(), before + 1);
     for (int i = 0; i < 10; ++i)
