@@ -167,8 +167,17 @@ QString DiskFile::currentPath() const {
 }
 
 bool DiskFile::hasName() const {
-    struct stat status;
-    return ::fstat(m_descriptor, &status) != 0 || status.st_nlink > 0;
+    struct stat status, found, folder;
+    if (::fstat(m_descriptor, &status) != 0)
+        return true;
+    const QByteArray path = QFile::encodeName(currentPath());
+    const auto isFile = [&] {
+        return ::stat(path.constData(), &found) == 0 && found.st_dev == status.st_dev &&
+               found.st_ino == status.st_ino;
+    };
+    // On the disk that was mounted over its folder, the name is another file's, if anybody's.
+    return status.st_nlink > 0 &&
+           (isFile() || ::stat(parentOf(path).constData(), &folder) != 0 || folder.st_dev == status.st_dev);
 }
 
 std::optional<quint64> DiskFile::size(Error *error) const {

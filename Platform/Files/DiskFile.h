@@ -61,7 +61,8 @@ public:
     QString currentPath() const;
     /// A path that leads to this very file while it is open, whatever others put into its place.
     QString lastingPath() const { return u"/proc/self/fd/%1"_s.arg(m_descriptor); }
-    /// Not when somebody has deleted it, or put another file in its place; then it lasts until it's closed.
+    /// Not when somebody has deleted it, or put another file or disk in its place; then it lasts until it's
+    /// closed.
     bool hasName() const;
     int descriptor() const { return m_descriptor; }
     /// Nothing when it can't be told.

@@ -56,7 +56,7 @@ LoadedMemo loadForRecording(const Recording::Pointer &recording) {
         conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
         end->wait();
     }
-    // An empty mount point takes the sound, and is covered later.
+    // The sound lies in an empty mount point until then.
     if (!MemoFolders::isLocalFolderInReach())
         UserAlert{localizedText(u"NoMemoFolderTitle"_s), localizedText(u"NoMemoFolderRecording"_s), {}}
             .present();

@@ -10,6 +10,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -343,6 +344,8 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
             const Error error = former.target->waitUntilClosed();
             // Before anybody looks at the file.
             file->access = {};
+            if (!file->take.isEmpty)
+                CoveredFiles::keep(file->take.fileName);
             if (file->hasFailed || file->isPlacedLater || error)
                 TakeNotes::leave(file->take);
             else

@@ -120,7 +120,8 @@ struct RecorderFile::Work {
         const QByteArray start = place.readAt(0, 4);
         return !start.isNull() && start != "RIFF";
     }
-    /// Others have deleted the file, or put another in its place: what was recorded gets a name again.
+    /// Others have deleted the file, or put another, or a disk, in its place: what was recorded gets a name
+    /// again.
     bool bringBack(Error *error) {
         if (!place.isOpen() || place.hasName() || mayBeNewFile)
             return true;

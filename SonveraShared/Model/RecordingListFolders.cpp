@@ -7,6 +7,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/CutOffFiles.h"
 #include "SonveraShared/Model/Files/LeftWords.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -60,6 +61,7 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
     const auto update = [this](const KTNSProgress::Pointer &) {
         if (!knowsItsRecordings())
             return;
+        CoveredFiles::bringBack();
         const bool hasCloud = m_useiCloud && prepareCloudFolder();
         QSet<const Recording *> present = updateAndAddRecordings(false);
         // Only then is it known who has gone, and who has just got another name.

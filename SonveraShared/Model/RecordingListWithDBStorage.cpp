@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -105,6 +106,7 @@ bool RecordingListWithDBStorage::openDatabase(Error *error) {
     if (!files.isEmpty())
         listOperationQueue()->async([self, database, files] { removeNotedFiles(files, database, self); });
     listOperationQueue()->async([weak = std::weak_ptr(self)] {
+        CoveredFiles::bringBack();
         const auto unfinished = MemoExtras::unfinishedReturns();
         if (const auto list = unfinished.isEmpty() ? nullptr : weak.lock())
             list->finishReturns(unfinished);

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Paths.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Recording.h"
@@ -52,6 +53,7 @@ bool Recording::renameFile(const MemoFileLock::Hold &, const QString &name, Erro
         if (!hasMoved)
             return;
         coordinator.itemMoved(current, next);
+        CoveredFiles::move(current.lastPathComponent(), next.lastPathComponent());
         setFileName(next.lastPathComponent(), isUbiquitous);
     };
     coordinator.writeBoth(

@@ -12,6 +12,7 @@
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Editing/RecordingDescriptions.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
@@ -487,6 +488,7 @@ void MemoReplacement::takeFile() {
     }
     if (m_database)
         m_database->forgetRemoval(m_destination.path());
+    CoveredFiles::keep(*m_name);
     removeNotedFiles(m_replaced, m_database, m_memo->recordingList(), m_memo.get());
     if (m_movesNotes)
         removeCutPictures(formerName);

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -155,9 +156,11 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
                 break;
             }
             // The pictures of a memo that lives on with another file are that one's, too.
-            if (isRemoved && !KT_fileExistsAtURL(url))
+            if (isRemoved && !KT_fileExistsAtURL(url)) {
+                CoveredFiles::forget(url.lastPathComponent());
                 removed.append(
                     {url.lastPathComponent(), trashed, owner ? owner->isDeleted() : !memo, hasGone});
+            }
             if (isUsed || isRemoved)
                 done.append(file.path);
         }

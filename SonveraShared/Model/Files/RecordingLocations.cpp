@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -123,6 +124,8 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
     }
     // A memo whose file has gone keeps nobody from moving the others.
     const bool isGone = !hasMoved && problem.isNoSuchFile();
+    if (hasMoved)
+        CoveredFiles::forget(fileName());
     if (!isGone)
         setFileName(fileName(), hasMoved == isUbiquitous);
     noteFileNumber();

@@ -14,9 +14,18 @@
 
 #include <QDir>
 
+#include <sys/mount.h>
+
 using Mode = RecordingAudioManager::Mode;
 
-class RecordingAudioManagerTest : public CoordinatorTest {};
+class RecordingAudioManagerTest : public CoordinatorTest {
+protected:
+    void scan() {
+        list->updateAndAddRecordingsForReferenceLocations();
+        RecordingList::listOperationQueue()->drain();
+        finishWork();
+    }
+};
 
 namespace {
 /// The place of a take is noted only when the test lets it.
@@ -318,6 +327,42 @@ TEST_F(RecordingAudioManagerTest, TellsWhoRecordsWhileTheDiskWithTheMemosIsAway)
         finishWork();
     }
     EXPECT_TRUE(QFile::rename(elsewhere, mark));
+    // It was there all the time.
+    const QDir folder(MemoFolders::documentsReferencePath());
+    const QStringList files = folder.entryList(QDir::Files);
+    scan();
+    EXPECT_EQ(folder.entryList(QDir::Files), files);
+}
+
+TEST_F(RecordingAudioManagerTest, BringsWhatWasRecordedWhileTheDiskWithTheMemosWasAwayToThatDisk) {
+    ASSERT_TRUE(MemoFolders::claimLocalFolder());
+    const QString folder = MemoFolders::documentsReferencePath(), mark = folder + u"/.Sonvera"_s,
+                  markOfDisk = folder + u"/../mark"_s;
+    ASSERT_TRUE(QFile::rename(mark, markOfDisk));
+    const auto connect = [&] {
+        return ::mount("none", folder.toUtf8().constData(), "tmpfs", 0, "size=8m") == 0 &&
+               QFile::copy(markOfDisk, mark);
+    };
+    const auto disconnect = qScopeGuard([&] {
+        ::umount2(folder.toUtf8().constData(), MNT_DETACH);
+        QFile::rename(markOfDisk, mark);
+    });
+    const auto former = newMemo(), latest = newMemo(), deleted = newMemo();
+    for (const auto &memo : {former, deleted, latest}) {
+        load(memo, Mode::RecordingMode);
+        ASSERT_TRUE(coordinator->start());
+        advance(1);
+        if (memo == latest && !connect())
+            GTEST_SKIP() << "No right to mount";
+        coordinator->stop();
+        finishWork();
+        if (memo == deleted)
+            list->eraseAndRemoveRecording(memo);
+    }
+    scan();
+    EXPECT_THAT(list->arrayCopy(), testing::UnorderedElementsAre(former, latest));
+    for (const auto &memo : {former, latest})
+        expectSound(*memo, {{440, 1}});
 }
 
 TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {

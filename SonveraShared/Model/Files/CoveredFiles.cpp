@@ -1,0 +1,67 @@
+#include "SonveraShared/Model/Files/CoveredFiles.h"
+
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
+
+#include <filesystem>
+
+namespace {
+QString folder() {
+    return Containers::library() + u"/Covered Memos"_s;
+}
+
+QString placeOf(const QString &fileName) {
+    return folder() + u'/' + fileName;
+}
+} // namespace
+
+void CoveredFiles::keep(const QString &fileName) {
+    if (MemoFolders::isLocalFolderInReach())
+        return;
+    forget(fileName);
+    FileManager::defaultManager().createFolder(folder(), true);
+    // What can't have one is on another disk than this, which is no empty place then.
+    std::error_code error;
+    std::filesystem::create_hard_link(systemPath(MemoFolders::absoluteFilePathFor(fileName)).toStdString(),
+        placeOf(fileName).toStdString(), error);
+    if (error)
+        MemoWork::memosLogger()->error(
+            "No second name for %@ (%@)", fileName, QString::fromStdString(error.message()));
+}
+
+void CoveredFiles::move(const QString &fromFileNamed, const QString &toFileNamed) {
+    FileManager::defaultManager().moveItem(placeOf(fromFileNamed), placeOf(toFileNamed));
+}
+
+void CoveredFiles::forget(const QString &fileName) {
+    FileManager::defaultManager().removeItem(placeOf(fileName));
+}
+
+void CoveredFiles::bringBack() {
+    FileManager &files = FileManager::defaultManager();
+    const QStringList names = files.contentsOfFolder(folder());
+    if (names.isEmpty() || !MemoFolders::isLocalFolderInReach())
+        return;
+    for (const QString &name : names) {
+        Url place = Url::fromFilePath(MemoFolders::absoluteFilePathFor(name), false);
+        if (files.fileExists(place.path())) {
+            // No disk was mounted over it, or else the disk has another file of that name.
+            const MemoFile kept(Url::fromFilePath(placeOf(name), false));
+            if (MemoFile(place).isOf(kept.uid, kept.fingerprint)) {
+                forget(name);
+                continue;
+            }
+            place = place.deletingLastPathComponent().appendingPathComponent(
+                MemoFolders::uniqueFileNameWithExtension(
+                    Paths::pathExtension(name), Paths::deletingPathExtension(name)));
+        }
+        if (Error error; !files.moveItem(placeOf(name), place.path(), &error))
+            MemoWork::memosLogger()->errorWithError(error);
+    }
+}
