@@ -76,6 +76,10 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         title = format(localizedText(u"DeleteMemosTitle"_s), recordings.size());
         message = localizedText(hasTrash ? u"DeleteMemosMessage"_s : u"DeleteMemosForGoodMessage"_s);
     }
+    // What still waits for its turn isn't sent any more.
+    if (std::ranges::any_of(
+            recordings, [](const auto &recording) { return bool(recording->uploadProgress()); }))
+        message += u' ' + localizedText(isOne ? u"DeleteUnsentMemo"_s : u"DeleteUnsentMemos"_s);
     if (unseen > 0)
         message = (unseen == 1 ? localizedText(u"DeleteUnseenMemo"_s)
                                : format(localizedText(u"DeleteUnseenMemos"_s), unseen)) +

@@ -238,7 +238,12 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
         screen->navigationItem()->toolbarItems().last()->perform();
         settle();
     };
+    const auto sending = KTNSProgress::progress();
+    other->setUploadProgress(sending);
     press();
+    const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+    EXPECT_TRUE(question && question->message().endsWith(u"Not all of them have been sent yet."));
+    sending->setProgressFinishedWithError();
     answer(u"Cancel"_s);
     EXPECT_EQ(list->count(), 3);
     EXPECT_EQ(screen->selectionCount(), 2);
