@@ -21,6 +21,8 @@ QStringList RecordingList::usedTags() const {
 }
 
 void RecordingList::setPersistentTagsToUsedTags() {
+    if (!knowsItsRecordings())
+        return;
     MainLoop::shared().post([tags = usedTags()] { TagList::sharedList()->setTags(tags); });
 }
 

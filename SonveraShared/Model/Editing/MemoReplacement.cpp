@@ -214,7 +214,12 @@ bool MemoReplacement::holdFile(Error *error) {
     const double duration = m_memo->duration();
     m_memo->readChangesOfOthers();
     // The ranges were chosen in the sound that was there.
-    return isWholeMemo() || std::abs(m_memo->duration() - duration) <= 0.1 || refuseChangedSound(error);
+    if (!isWholeMemo() && std::abs(m_memo->duration() - duration) > 0.1)
+        return refuseChangedSound(error);
+    // What the trash gives back should be what the user last saw.
+    if (m_options.useTrashcan)
+        m_memo->saveFile(m_hold);
+    return true;
 }
 
 bool MemoReplacement::refuseChangedSound(Error *error) {

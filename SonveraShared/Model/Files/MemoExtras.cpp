@@ -63,10 +63,6 @@ const QString expirationProperty = u"Expiration"_s, movesProperty = u"Moves"_s;
 /// As long as the trash keeps deleted memos.
 constexpr double secondsToReturn = 30 * 24 * 60 * 60;
 
-bool isExpired(const QVariant &expiration) {
-    return expiration.value<Date>().secondsSinceNow() < 0;
-}
-
 void removePictures(const QStringList &names) {
     for (const QString &name : names)
         FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(name));
@@ -457,7 +453,8 @@ QVariantMap extrasOfLostFile(const MemoFile &file, const QString &formerName, Er
     QVariantMap extras =
         lostFileStore()->propertiesForFile(keyForLostFile(formerName, file.uid, file.fingerprint), error);
     extras.remove(movesProperty);
-    return isExpired(extras.take(expirationProperty)) ? QVariantMap() : extras;
+    extras.remove(expirationProperty);
+    return extras;
 }
 
 void forgetLostFile(const MemoFile &file, const QString &formerName) {
@@ -472,8 +469,7 @@ bool mayBeLostFile(const QString &formerName) {
 
 bool isLostFile(const MemoFile &file) {
     const QString key = keyForLostFile(file.url.lastPathComponent(), file.uid, file.fingerprint);
-    const QVariant expiration = lostFileStore()->propertyWithName(expirationProperty, key);
-    return expiration.isValid() && !isExpired(expiration);
+    return lostFileStore()->propertyWithName(expirationProperty, key).isValid();
 }
 
 void forgetExpiredLostFiles() {

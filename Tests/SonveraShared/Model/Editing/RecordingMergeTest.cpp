@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
@@ -621,6 +622,21 @@ TEST_F(RecordingMergeTest, PicturesGoWithTheSoundThatNoOtherMemoHas) {
     EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
     EXPECT_EQ(memo->format(), u"wav"_s);
     EXPECT_EQ(pictures(), (QStringList{u"kept"_s, u"shared"_s}));
+}
+
+// The trash keeps what was cut.
+TEST_F(RecordingMergeTest, TheFormerSoundGoesWithAllThatWasTypedForIt) {
+    const auto memo = this->memo(u"Former"_s);
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.2, u"typed"_s)}));
+    memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0.5, 0, false),
+        {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true});
+    drain();
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
+    EXPECT_EQ(memo->bookmarks()->count(), 0);
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Former.m4a"_s);
+    const auto bookmarks = RecordingFile::recordingFileWithURL(trashed)->loadBookmarksAndReturnError();
+    EXPECT_TRUE(bookmarks && bookmarks->count() == 1);
 }
 
 TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
