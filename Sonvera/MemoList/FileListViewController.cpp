@@ -378,11 +378,12 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
     auto *screens = RootScreens::shared();
     if (!screens || recording->hasReadPreventingProgress())
         return;
-    const bool isLoaded = recording == m_coordinator->recording();
+    // Where the memo isn't seen beside the list, a press only opens it.
+    const bool isSeen = recording == m_coordinator->recording() && screens->presentationDoneInPopover();
     if (m_coordinator->isOpenForRecording(*recording))
         screens->presentRecordingAndStartRecording(recording, false);
     else
-        screens->presentRecordingAndStartPlaying(recording, isLoaded);
+        screens->presentRecordingAndStartPlaying(recording, isSeen);
 }
 
 // Selecting and deleting

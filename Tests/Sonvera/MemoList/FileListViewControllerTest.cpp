@@ -39,7 +39,8 @@ public:
         calls << (starts ? u"record "_s : u"open "_s) + recording->title();
     }
     void dismissPresentedRecording() override { calls << u"dismiss"_s; }
-    bool presentationDoneInPopover() const override { return true; }
+    bool presentationDoneInPopover() const override { return hasTwoColumns; }
+    bool hasTwoColumns = true;
 
 private:
     RecordingAudioManager::Pointer m_coordinator;
@@ -122,6 +123,11 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     click(first);
     EXPECT_EQ(screens->calls, (QStringList{u"show First"_s, u"play First"_s}));
     EXPECT_TRUE(cellOf(first)->isMarked());
+
+    screens->calls.clear();
+    screens->hasTwoColumns = false;
+    click(first);
+    EXPECT_EQ(screens->calls, QStringList{u"show First"_s});
 
     screens->calls.clear();
     load(second, RecordingAudioManager::RecordingMode);
