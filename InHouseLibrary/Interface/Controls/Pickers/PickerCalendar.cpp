@@ -10,6 +10,7 @@
 
 #include <QEvent>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QTableView>
 #include <QTextCharFormat>
 #include <QToolButton>
@@ -94,6 +95,13 @@ bool PickerCalendar::eventFilter(QObject *watched, QEvent *event) {
         return true;
     }
     return QCalendarWidget::eventFilter(watched, event);
+}
+
+// The days ignore the keys that have moved them, and a list around would move its rows by them, too.
+void PickerCalendar::keyPressEvent(QKeyEvent *event) {
+    const bool isWay = event->key() >= Qt::Key_Home && event->key() <= Qt::Key_PageDown;
+    if (!isWay || (event->modifiers() & ~Qt::KeypadModifier))
+        QCalendarWidget::keyPressEvent(event);
 }
 
 void PickerCalendar::changeEvent(QEvent *event) {

@@ -4,6 +4,7 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QCalendarWidget>
+#include <QTableView>
 
 namespace {
 
@@ -99,6 +100,14 @@ TEST_F(DatePickerTableTest, TurningThePickerChangesTheDateAbove) {
     calendar->setSelectedDate(calendar->selectedDate().addDays(2));
     EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), Date(1000).toDateTime().date().addDays(2));
     EXPECT_EQ(screen->datePickerIndexPath(), (IndexPath{0, 3}));
+
+    // The keys that go through the weeks don't go through the list as well.
+    auto *days = calendar->findChild<QTableView *>();
+    days->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(days, Qt::Key_Down);
+    QTest::keyClick(days, Qt::Key_Down);
+    EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), Date(1000).toDateTime().date().addDays(16));
+    EXPECT_TRUE(days->hasFocus());
 }
 
 TEST_F(DatePickerTableTest, MovingAndDeletingRowsKeepsTheNumbersRight) {
