@@ -51,10 +51,13 @@ std::optional<Control::Range> KTUIAdjustableAccessibilityElement::accessibleRang
 void KTUIAdjustableAccessibilityElement::adjustTo(double value) {
     if (!isEnabled() || m_slider->isTracking())
         return;
+    const double before = this->value();
     if (m_isRight)
         m_slider->setRightValue(value);
     else
         m_slider->setLeftValue(value);
+    if (this->value() != before)
+        sayValue();
 }
 
 void KTUIAdjustableAccessibilityElement::accessibilityIncrement() {

@@ -84,9 +84,14 @@ TEST_F(SelectionSliderTest, ThePopupTellsWhatIsDraggedAndCancellingRestores) {
 }
 
 TEST_F(SelectionSliderTest, EachEndIsReachedByKeyboardAndScreenReader) {
+    QStringList heard;
+    Accessibility::setListener([&](const QString &text) { heard << text; });
     slider->leftElement()->setFocus(Qt::TabFocusReason);
     QTest::keyClick(slider->leftElement(), Qt::Key_Right);
     expect(201, 600);
+    settle();
+    EXPECT_EQ(heard, QStringList{"3:21"});
+    Accessibility::setListener({});
     QTest::keyClick(slider->leftElement(), Qt::Key_Tab);
     EXPECT_TRUE(slider->rightElement()->hasFocus());
     QTest::keyClick(slider->rightElement(), Qt::Key_End);
