@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/BookmarksBar.h"
@@ -110,6 +111,8 @@ void PlayBar::followMemo() {
 void PlayBar::showState() {
     if (m_coordinator->isPreviewing())
         return;
+    const QWidget *focused = QApplication::focusWidget();
+    const bool hadFocus = focused && isAncestorOf(focused), wasFocusShown = showsFocus(focused);
     const bool hasMemo = m_coordinator->recording() != nullptr;
     const bool isRunning = m_coordinator->isRunning();
     if (m_coordinator->isOpenForRecording())
@@ -126,6 +129,9 @@ void PlayBar::showState() {
     showPosition();
     layOut();
     update();
+    // What had the keyboard may be off now, or gone.
+    if (hadFocus && !(focused->isEnabled() && focused->isVisible()))
+        focusRoundButton(wasFocusShown ? Qt::OtherFocusReason : Qt::MouseFocusReason);
 }
 
 void PlayBar::showPosition() {

@@ -53,8 +53,10 @@ TEST_F(PlayBarTest, OffersWhatIsPossible) {
                              "Next memo", "Position"}) +
                              bookmarks + QStringList{"Speed 1×"});
 
+    control("Speed 1×")->setFocus();
     const auto empty = newMemo();
     load(empty, RecordingAudioManager::RecordingMode);
+    EXPECT_TRUE(control("Record")->hasFocus()) << "the keyboard stays in the bar";
     EXPECT_EQ(enabled(), QStringList({"Record", "Position"}) + bookmarks);
     press("Record");
     EXPECT_EQ(screens.toggles, 1) << "how a take begins is the screen's business";
