@@ -127,6 +127,15 @@ void filter(QAccessibleEvent *event) {
     if (!event->object())
         return pass(event);
     switch (event->type()) {
+    case QAccessible::Focus: {
+        // Readers remember the words of a value, and nobody tells them while it changes by itself.
+        const auto *control = dynamic_cast<const Control *>(event->object());
+        if (control && !control->accessibleValue().isEmpty()) {
+            QAccessibleEvent words(event->object(), QAccessible::DescriptionChanged);
+            pass(&words);
+        }
+        return pass(event);
+    }
     case QAccessible::ValueChanged:
         return filterValue(event);
     case QAccessible::NameChanged:
