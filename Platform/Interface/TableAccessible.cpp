@@ -29,10 +29,14 @@ public:
         return table()->rowOf(element, before);
     }
     void forgetGoneRows();
+    /// What alone takes the keyboard in the row, or null.
+    const QWidget *fieldIn(const IndexPath &path) const {
+        const auto inside = table()->focusableIn(path);
+        return inside.size() == 1 ? inside.first() : nullptr;
+    }
     /// The one that pressing the row turns, or null.
     const Control *switchIn(const IndexPath &path) const {
-        const auto inside = table()->focusableIn(path);
-        const auto *only = inside.size() == 1 ? dynamic_cast<const Control *>(inside.first()) : nullptr;
+        const auto *only = dynamic_cast<const Control *>(fieldIn(path));
         return only && only->accessibleRole() == QAccessible::CheckBox ? only : nullptr;
     }
     int indexOf(const IndexPath &path) const;
@@ -119,7 +123,11 @@ public:
         const auto *list = table();
         if (kind == QAccessible::Description && list)
             return list->surroundingsOf(cell()->indexPath());
-        return QAccessibleWidget::text(kind);
+        const QString text = QAccessibleWidget::text(kind);
+        // A row that holds nothing but a field is called as that is.
+        const bool needsName = kind == QAccessible::Name && text.isEmpty() && list;
+        const QWidget *field = needsName ? list->fieldIn(cell()->indexPath()) : nullptr;
+        return field ? field->accessibleName() : text;
     }
     QAccessible::State state() const override {
         auto state = QAccessibleWidget::state();

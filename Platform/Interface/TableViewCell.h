@@ -63,7 +63,7 @@ public:
     QAccessible::Role accessibleRole() const { return m_accessibleRole; }
     void setAccessibleRole(QAccessible::Role role) { m_accessibleRole = role; }
     /// Whether a screen reader says that nothing can be done here.
-    virtual bool isAccessibleDisabled() const { return false; }
+    virtual bool isAccessibleDisabled() const { return m_textColor == Theme::Color::TertiaryLabel; }
 
     /// What this row is for at the moment, the memo that plays for example: accent edge and title.
     bool isMarked() const { return m_isMarked; }

@@ -111,7 +111,8 @@ public:
     int heightForWidth(int width) const override;
     /// A value that can't be changed, in a row that opens nothing.
     bool isAccessibleDisabled() const override {
-        return m_type != Type::Plain && !m_isValueEnabled && shownAccessory() == Accessory::None;
+        return TableViewCell::isAccessibleDisabled() ||
+               (m_type != Type::Plain && !m_isValueEnabled && shownAccessory() == Accessory::None);
     }
 
     /// Where a slider that goes by whole numbers stands when it was dragged from one value to another.

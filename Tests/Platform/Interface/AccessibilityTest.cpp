@@ -25,7 +25,8 @@ from gi.repository import GLib
 
 def states(item):
     wanted = {pyatspi.STATE_CHECKED: "checked", pyatspi.STATE_SELECTED: "selected", pyatspi.STATE_FOCUSED: "focused"}
-    return "".join(" " + name for state, name in wanted.items() if item.getState().contains(state))
+    names = [name for state, name in wanted.items() if item.getState().contains(state)]
+    return "".join(" " + name for name in names + ["off"] * (not item.getState().contains(pyatspi.STATE_ENABLED)))
 
 def value(item):
     try:
@@ -79,6 +80,15 @@ public:
     }
     int numberOfRows(TableView *, int) override { return 1000; }
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override {
+        // It has no name but its field's, and looks as if it were off.
+        if (path.row == 4) {
+            auto *cell = table->dequeue("Place");
+            auto *field = new TextField;
+            field->setAccessibleName("Place");
+            cell->setAccessoryView(field);
+            cell->setTextColor(Theme::Color::TertiaryLabel);
+            return cell;
+        }
         auto *cell = table->dequeue(QString::number(std::min(path.row, 2)));
         cell->setText(u"Memo %1"_s.arg(path.row));
         cell->setAccessory(
@@ -141,7 +151,7 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
         SCOPED_TRACE(read.toStdString());
         for (const char *line : {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'",
                  "slider 'Volume' 0.25", "check box 'Star' checked", "list item 'Memo 2' selected",
-                 "list item 'Memo 3' checked", "list item 'Memo 11'", "at 'Memo 0'",
+                 "list item 'Memo 3' checked", "list item 'Place' off", "list item 'Memo 11'", "at 'Memo 0'",
                  "announced 'Recording has started'", "typed '\\u2022\\u2022'"})
             EXPECT_TRUE(read.contains(QString::fromLatin1(line))) << line;
     }
