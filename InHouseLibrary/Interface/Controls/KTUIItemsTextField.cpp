@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -246,8 +247,10 @@ void KTUIItemsTextField::keyPressEvent(QKeyEvent *event) {
         return TextField::keyPressEvent(event);
     if (m_selectedView)
         removeSelectedItem();
-    else if (event->key() == Qt::Key_Backspace)
+    else if (event->key() == Qt::Key_Backspace) {
         setSelectedItemView(m_views.last());
+        Accessibility::announce(m_views.last()->originalText());
+    }
 }
 
 void KTUIItemsTextField::mousePressEvent(QMouseEvent *event) {
@@ -287,6 +290,7 @@ void KTUIItemsTextField::layOutItems() {
     if (place.x() > left && right - place.x() < LeastTextWidth)
         startLine();
     m_textOrigin = place - QPoint(TextMargin, 0);
+    setAccessibleDescription(m_views.isEmpty() ? QString() : textForAllItems());
     if (std::exchange(m_lineCount, lines) != lines)
         updateGeometry();
     layoutViews();

@@ -42,6 +42,8 @@ TEST_F(ItemsTextFieldTest, TypedTextsBecomeItems) {
     EXPECT_EQ(field->text(), "interview");
     field->beginEditing();
     EXPECT_EQ(field->text(), "");
+    // Screen readers say it.
+    EXPECT_EQ(field->accessibleDescription(), "interview");
     type("thesis");
     EXPECT_EQ(field->items(), (QVariantList{"interview", "thesis"}));
     type("refuse");
