@@ -33,6 +33,7 @@ void present(const std::shared_ptr<ViewController> &screen, const RecordingAudio
     if (!window || !window->topViewController())
         return;
     const auto overlay = make<OverlayViewController>(navigation, coordinator);
+    overlay->setTitle(screen->title());
     followEscape(*overlay, navigation);
     window->topViewController()->present(overlay);
 }

@@ -139,6 +139,7 @@ void KTUIMessageViewController::viewDidAppear(bool animated) {
 void KTUIMessageViewController::preparePresentation(Presentation &presentation) {
     if (preferredContentSize().isEmpty())
         setPreferredContentSize({540, 560});
+    setTitle(titleForMessageIdentifier(m_current));
     presentation.setShouldEnd([this] { return shouldEnd(); });
     presentation.addEndHandler([this](Presentation::End end) {
         if (end == Presentation::End::SwipedAway)
