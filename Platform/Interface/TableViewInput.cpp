@@ -306,10 +306,9 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         // A key that is held chooses one row, once.
         if (event->isAutoRepeat())
             return;
+        setShowsFocus(true);
         // Nobody has seen yet which row that is.
-        if (std::exchange(m_isCurrentGuessed, false))
-            setShowsFocus(true);
-        else if (contains(m_current))
+        if (!std::exchange(m_isCurrentGuessed, false) && contains(m_current))
             activateCurrent();
         return;
     case Qt::Key_Delete:
