@@ -229,10 +229,11 @@ void DetailViewController::askForPlace() {
 }
 
 void DetailViewController::starterDidChange() {
-    const bool isRecording = m_session->starter()->state() == TakeStarter::State::Recording;
-    if (std::exchange(m_wasRecording, isRecording) != isRecording)
-        Accessibility::announce(localizedText(isRecording ? "Detail-Recording" : "Detail-Paused"));
     showState();
+    // What only gets ready has no word of its own.
+    const auto state = m_session->starter()->state();
+    if (state != TakeStarter::State::Starting && std::exchange(m_announced, state) != state)
+        Accessibility::announce(navigationItem()->title());
 }
 
 void DetailViewController::finishRecording() {

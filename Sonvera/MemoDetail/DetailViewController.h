@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/ViewController.h"
 #include "Sonvera/Recording/RecordingSession.h"
+#include "Sonvera/Recording/TakeStarter.h"
 
 class MemoDetailsViewController;
 struct UserActivity;
@@ -69,5 +70,6 @@ private:
     QPointer<RecordingTitle> m_recordingTitle;
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;
-    bool m_showsToolbar = true, m_wasPlaying = false, m_wasRecording = false;
+    bool m_showsToolbar = true, m_wasPlaying = false;
+    TakeStarter::State m_announced = TakeStarter::State::Off;
 };

@@ -3,6 +3,7 @@
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Slider.h"
@@ -236,6 +237,8 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
 TEST_F(DetailViewControllerTest, StartsByTimer) {
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::ByTimer);
     UserDefaults::setDefaultRecordingActivationTimer(5);
+    QStringList heard;
+    Accessibility::setListener([&](const QString &text) { heard << text; });
     openNewMemo();
     detail->toggleRecording();
     settle(4);
@@ -248,6 +251,8 @@ TEST_F(DetailViewControllerTest, StartsByTimer) {
     settle(5.2);
     EXPECT_EQ(title(), "Recording");
     EXPECT_TRUE(coordinator->isRunning());
+    EXPECT_EQ(heard, QStringList({"Waiting", "New memo", "Waiting", "Recording"}));
+    Accessibility::setListener({});
 }
 
 TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {
