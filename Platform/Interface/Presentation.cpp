@@ -223,6 +223,17 @@ void Presentation::end(End how, bool animated, std::function<void()> completion)
         [this] { finish(); });
 }
 
+void Presentation::focusBeneath(std::shared_ptr<ViewController> screen) {
+    QWidget *next = m_focusBefore;
+    // Another screen may have come there meanwhile.
+    if (screen && (!next || next == m_window || !next->isVisibleTo(m_window))) {
+        for (auto inside = screen->seenChildren(); !inside.isEmpty(); inside = screen->seenChildren())
+            screen = inside.first();
+        next = screen->view();
+    }
+    (next ? next : m_window)->setFocus(Qt::PopupFocusReason);
+}
+
 void Presentation::finish() {
     if (m_phase == Phase::Ended)
         return;
@@ -246,7 +257,7 @@ void Presentation::finish() {
             // What was typed counts: the field isn't just interrupted.
             if (focused)
                 focused->clearFocus();
-            (m_focusBefore ? m_focusBefore : m_window)->setFocus(Qt::PopupFocusReason);
+            focusBeneath(beneath);
         }
         m_host->hide();
         if (controller->isViewLoaded())

@@ -69,6 +69,8 @@ private:
     void show();
     void stand();
     void finish();
+    /// Gives the keyboard back.
+    void focusBeneath(std::shared_ptr<ViewController> screen);
     /// What the style comes down to in this window.
     Style shownStyle() const;
     bool fillsWindow() const;

@@ -255,6 +255,20 @@ QStringList thingsIn(QAccessibleInterface *thing) {
     return names;
 }
 
+TEST_F(PresentationTest, TheKeyboardGoesToTheScreenThatHasComeBeneath) {
+    const auto list = make<Screen>("List", &log), detail = make<Screen>("Detail", &log);
+    const auto navigation = make<NavigationController>(list);
+    window->setRootViewController(navigation);
+    list->first->setFocus();
+    navigation->push(detail);
+    const auto alert = makeScreen("Alert");
+    navigation->present(alert);
+    settle();
+    alert->dismiss();
+    settle();
+    EXPECT_TRUE(detail->view()->hasFocus());
+}
+
 TEST_F(PresentationTest, WhatLiesBeneathIsOutOfReachUntilTheEnd) {
     const auto find = [&] { return thingsIn(QAccessible::queryAccessibleInterface(window.get())); };
     const auto press = [](QWidget *widget) {
