@@ -58,8 +58,22 @@ void NavigationBar::setItem(
     m_backTitle = backTitle;
     m_back = std::move(back);
     if (item)
-        m_observation = item->observe(NavigationItem::appearanceKey, [this](const Change &) { rebuild(); });
+        m_observation =
+            item->observe(NavigationItem::appearanceKey, [this](const Change &) { itemDidChange(); });
     rebuild();
+}
+
+bool NavigationBar::hasBackButton() const {
+    return m_item && m_back && !m_item->hidesBackButton() && m_item->leftItems().isEmpty();
+}
+
+void NavigationBar::itemDidChange() {
+    // Another title takes no button away from whoever is there.
+    if (m_item->leftItems() == m_leftItems && m_item->rightItems() == m_rightItems &&
+        hasBackButton() == m_hasBackButton)
+        dress();
+    else
+        rebuild();
 }
 
 void NavigationBar::rebuild() {
@@ -68,14 +82,10 @@ void NavigationBar::rebuild() {
     const bool hadFocus = focused && (leftPlace >= 0 || rightPlace >= 0);
     removeViews(m_left, this);
     removeViews(m_right, this);
-    QWidget *titleView = m_item ? m_item->titleView() : nullptr;
-    if (m_titleView && m_titleView != titleView && m_titleView->parentWidget() == this)
-        m_titleView->hide();
-    m_titleView = titleView;
-    if (!m_item)
-        return;
-    setAccessibleName(m_item->title());
-    if (m_back && !m_item->hidesBackButton() && m_item->leftItems().isEmpty()) {
+    m_leftItems = m_item ? m_item->leftItems() : BarButtonItems();
+    m_rightItems = m_item ? m_item->rightItems() : BarButtonItems();
+    m_hasBackButton = hasBackButton();
+    if (m_hasBackButton) {
         const QString name = m_backTitle.isEmpty() ? interfaceText("BackButtonTitle") : m_backTitle;
         auto *back = new Button(name, Button::Look::Plain, this);
         back->setIcon(layoutDirection() == Qt::RightToLeft ? u"chevron-right"_s : u"chevron-left"_s);
@@ -83,24 +93,35 @@ void NavigationBar::rebuild() {
         back->addHandler(Control::PrimaryAction, [go = m_back] { go(); });
         m_left << back;
     }
-    for (const auto &item : m_item->leftItems())
+    for (const auto &item : m_leftItems)
         m_left << item->makeView(this, false, false);
-    for (const auto &item : m_item->rightItems())
+    for (const auto &item : m_rightItems)
         m_right << item->makeView(this, false, false);
-    for (const auto &view : m_left + m_right) {
+    for (const auto &view : m_left + m_right)
+        view->show();
+    dress();
+    // Else the keyboard would go on to whatever comes next.
+    const auto &side = leftPlace >= 0 ? m_left : m_right;
+    if (hadFocus && !side.isEmpty())
+        side[std::min(std::max(leftPlace, rightPlace), side.size() - 1)]->setFocus(Qt::TabFocusReason);
+}
+
+void NavigationBar::dress() {
+    QWidget *titleView = m_item ? m_item->titleView() : nullptr;
+    if (m_titleView && m_titleView != titleView && m_titleView->parentWidget() == this)
+        m_titleView->hide();
+    m_titleView = titleView;
+    if (!m_item)
+        return;
+    setAccessibleName(m_item->title());
+    for (const auto &view : m_left + m_right)
         if (auto *button = dynamic_cast<Button *>(view.data()))
             button->setOnRed(m_item->isRed());
-        view->show();
-    }
     if (titleView) {
         titleView->setParent(this);
         titleView->show();
     }
     place();
-    // Else the keyboard would go on to whatever comes next.
-    const auto &side = leftPlace >= 0 ? m_left : m_right;
-    if (hadFocus && !side.isEmpty())
-        side[std::min(std::max(leftPlace, rightPlace), side.size() - 1)]->setFocus(Qt::TabFocusReason);
 }
 
 void NavigationBar::place() {
@@ -200,6 +221,8 @@ QSize Toolbar::sizeHint() const {
 }
 
 void Toolbar::setItems(const BarButtonItems &items) {
+    if (items == m_items)
+        return;
     m_items = items;
     rebuild();
 }

@@ -19,10 +19,17 @@ protected:
     bool event(QEvent *event) override;
 
 private:
+    bool hasBackButton() const;
+    void itemDidChange();
     void rebuild();
+    /// Shows what isn't a button.
+    void dress();
     void place();
 
     std::shared_ptr<NavigationItem> m_item;
+    // What the buttons stand for.
+    BarButtonItems m_leftItems, m_rightItems;
+    bool m_hasBackButton = false;
     Observation m_observation;
     QString m_backTitle;
     std::function<void()> m_back;

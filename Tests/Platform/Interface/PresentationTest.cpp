@@ -485,6 +485,16 @@ TEST_F(PresentationTest, ABarThatChangesKeepsTheKeyboard) {
     const auto *button = dynamic_cast<Button *>(QApplication::focusWidget());
     ASSERT_TRUE(button);
     EXPECT_EQ(button->currentTitle(), "Done");
+
+    // Another title leaves the buttons as they are.
+    screen->navigationItem()->setToolbarItems({make<BarButtonItem>("Send", [] {})});
+    screen->setTitle("B");
+    EXPECT_EQ(QApplication::focusWidget(), button);
+    QTest::keyClick(window.get(), Qt::Key_Backtab);
+    const QWidget *below = QApplication::focusWidget();
+    EXPECT_EQ(below->accessibleName(), "Send");
+    screen->setTitle("C");
+    EXPECT_EQ(QApplication::focusWidget(), below);
 }
 
 TEST_F(PresentationTest, AFingerFromTheEdgeGoesBack) {
