@@ -128,7 +128,12 @@ void filter(QAccessibleEvent *event) {
         return pass(event);
     switch (event->type()) {
     case QAccessible::Focus: {
-        // Readers remember the words of a value, and nobody tells them while it changes by itself.
+        // Readers remember what they have seen: perhaps that a sheet lay over it, which nobody tells them
+        // when the sheet goes, or the words of a value that has changed by itself since.
+        QAccessible::State changed;
+        changed.disabled = true;
+        QAccessibleStateChangeEvent use(event->object(), changed);
+        pass(&use);
         const auto *control = dynamic_cast<const Control *>(event->object());
         if (control && !control->accessibleValue().isEmpty()) {
             QAccessibleEvent words(event->object(), QAccessible::DescriptionChanged);
