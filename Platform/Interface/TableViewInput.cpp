@@ -89,7 +89,7 @@ bool TableView::goOnFromGoneRow() {
 }
 
 void TableView::goOnFrom(const IndexPath &path) {
-    if (m_showsCurrent || !contains(path))
+    if (showsFocus() || !contains(path))
         return;
     setCurrent(path, false);
     m_isCurrentGuessed = false;
@@ -451,7 +451,7 @@ void TableView::focusInEvent(QFocusEvent *event) {
         m_isCurrentGuessed = !m_showsCurrent && !contains(m_currentPlace);
         m_current = firstCurrent();
     }
-    setCurrent(m_current, false);
+    setCurrent(m_current, m_showsCurrent);
     // Qt tells of the list itself after this.
     MainLoop::shared().post([self = QPointer(this)] {
         if (self)

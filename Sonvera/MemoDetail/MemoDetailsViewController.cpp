@@ -231,8 +231,11 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
              Recording::fileNameKey, Recording::transcriptionTypeKey})
         m_observations.push_back(recording->observe(key, follow));
     m_observations.push_back(recording->bookmarks()->observe(KTNSSortedArrayArrayKey, follow));
-    if (isViewLoaded())
-        tableView()->reloadData();
+    if (!isViewLoaded())
+        return;
+    tableView()->reloadData();
+    // Another memo is read from its title on.
+    tableView()->goOnFrom({0, 0});
 }
 
 void MemoDetailsViewController::settingsDidChange() {

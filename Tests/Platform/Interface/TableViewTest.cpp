@@ -344,6 +344,25 @@ TEST_F(TableViewTest, KeysActOnNoRowThatNobodyHasSeen) {
     EXPECT_EQ(names->log.size(), 1);
 }
 
+TEST_F(TableViewTest, TheKeyboardComesBackToARowInView) {
+    fill(100);
+    open();
+    QWidget other(window.get());
+    other.show();
+    table->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(table, Qt::Key_End);
+    other.setFocus();
+    table->scrollToRow({0, 0}, TableView::Scroll::Nearest, false);
+    table->setFocus(Qt::TabFocusReason);
+    EXPECT_TRUE(shown().contains("99"));
+    // Meanwhile the user was shown another.
+    other.setFocus();
+    table->goOnFrom({0, 50});
+    table->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_EQ(names->log, (QStringList{"select 50"}));
+}
+
 TEST_F(TableViewTest, KeysActOnTheRowWhoseControlWasPressed) {
     fill({"a", "b", "~c", "d"});
     open();
