@@ -58,7 +58,9 @@ void savePicture(const Bookmark::Pointer &bookmark, ViewController &screen) {
 
 void loadBookmarkPicture(
     const Bookmark::Pointer &bookmark, const QSize &within, std::function<void(const QImage &)> handler) {
-    DispatchQueue::global()->async([bookmark, within, handler = std::move(handler)] {
+    // One after the other: a small file can hold pictures that take half a gigabyte each.
+    static const auto queue = DispatchQueue::serial(u"Bookmarks' pictures"_s);
+    queue->async([bookmark, within, handler = std::move(handler)] {
         QImage image = bookmark->image();
         if (!image.isNull() && !within.isEmpty() &&
             (image.width() > within.width() || image.height() > within.height()))
