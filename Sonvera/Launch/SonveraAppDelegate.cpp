@@ -56,6 +56,7 @@
 #include <QDropEvent>
 #include <QGuiApplication>
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QShortcut>
 
@@ -66,7 +67,7 @@ constexpr int MostAttempts = 10;
 constexpr double TimeBetweenAttempts = 30;
 /// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
 constexpr double LongestWindowDelay = 0.01;
-/// So long a window that is closed waits for transcripts to reach their memos.
+/// So long a window that is closed waits for transcripts to reach their memos, and for changes to be saved.
 constexpr double MostSecondsToStore = 5;
 
 constexpr qint64 ScreenStaysOn = 2;
@@ -159,18 +160,20 @@ protected:
     bool eventFilter(QObject *window, QEvent *event) override {
         if (event->type() != QEvent::Close || m_closesAnyway)
             return false;
+        if (m_isSaving) {
+            event->ignore();
+            return true;
+        }
+        const QScopedValueRollback saving(m_isSaving, true);
         // First, open sheets give their memos what was entered. A lock stays until the window goes.
         if (!m_window->isLocked()) {
             window->event(event);
             MainLoop::shared().runUntil(TranscriptionTaskCoordinator::areAllStored, MostSecondsToStore);
         }
-        Error error;
-        for (const auto &memo : m_list->arrayCopy())
-            if (memo->database() && !memo->isDeleted() && !memo->commitRow(&error))
-                break;
-        if (!error)
+        const QString problem = saveRows();
+        if (problem.isNull())
             return false;
-        UserAlert{localizedText(u"Launch-NotSavedTitle"_s), UserAlert::reasonOf(error),
+        UserAlert{localizedText(u"Launch-NotSavedTitle"_s), problem,
             {{localizedText(u"Launch-NotSavedQuit"_s),
                 [this] {
                     m_closesAnyway = true;
@@ -182,9 +185,27 @@ protected:
     }
 
 private:
+    /// Null, or why it can't be done. A disk that hangs doesn't hold up the window.
+    QString saveRows() const {
+        struct Saving {
+            Error error;
+            std::atomic<bool> hasEnded = false;
+        };
+        const auto saving = std::make_shared<Saving>();
+        DispatchQueue::global()->async([saving, memos = m_list->arrayCopy()] {
+            for (const auto &memo : memos)
+                if (memo->database() && !memo->isDeleted() && !memo->commitRow(&saving->error))
+                    break;
+            saving->hasEnded = true;
+        });
+        if (!MainLoop::shared().runUntil([&] { return saving->hasEnded.load(); }, MostSecondsToStore))
+            return localizedText(u"Failure-DiskSilent"_s);
+        return saving->error ? UserAlert::reasonOf(saving->error) : QString();
+    }
+
     Window *m_window;
     RecordingList::Pointer m_list;
-    bool m_closesAnyway = false;
+    bool m_closesAnyway = false, m_isSaving = false;
 };
 } // namespace
 

@@ -23,6 +23,7 @@
 #include <QApplication>
 #include <QScreen>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -169,8 +170,14 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     field->setText(u"Entered"_s);
     EXPECT_FALSE(window.close());
     EXPECT_EQ(memo->title(), u"Entered"_s);
-    ASSERT_TRUE(execute("DROP TRIGGER full"));
-    EXPECT_TRUE(window.close());
+    // Nor does the window hang while something holds up the database.
+    ASSERT_TRUE(execute("DROP TRIGGER full; BEGIN EXCLUSIVE"));
+    bool isAlive = false;
+    QTimer::singleShot(200, [&] { isAlive = true; });
+    EXPECT_FALSE(window.close());
+    EXPECT_TRUE(isAlive);
+    ASSERT_TRUE(execute("COMMIT"));
+    EXPECT_TRUE(wait([&] { return window.close(); }));
     AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
     EXPECT_FALSE(coordinator->isRunning());
 }
