@@ -306,12 +306,15 @@ MappedFile KTNSFileManagerSFTP::doContents(
 bool KTNSFileManagerSFTP::doFetchContents(
     const Url &url, const QString &toFile, Error *error, const Progress &progress) {
     logStart("Contents", url);
+    // Who has seen the file's size in a list begins the progress with it.
+    const auto listedSize = static_cast<qint64>(progress->maxProgress());
     const QVariantMap attributes = doAttributesOfItem(url, error, progress);
     const qint64 size = attributes.value(FileAttribute::size).toLongLong();
     DiskFile file;
     return !attributes.isEmpty() && file.open(toFile, DiskFile::Mode::Writing, error) &&
            run(url, error, progress, [&](SshSession &session, const QByteArray &from, Error *reason) {
-               return session.fetch(from, size, file, shownOn(progress, size), reason);
+               return session.fetch(
+                   from, listedSize > 1 ? listedSize : size, file, shownOn(progress, size), reason);
            });
 }
 

@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Storage/Remote/ScpTransfer.h"
 
+#include "InHouseLibrary/Storage/Remote/ListedSize.h"
 #include "InHouseLibrary/Storage/Remote/SshConnection.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileWrites.h"
@@ -64,13 +65,18 @@ bool ScpTransfer::send(SshConnection &connection, const DiskFile &file, const QB
     return end(connection, channel) && done == size;
 }
 
-bool ScpTransfer::fetch(SshConnection &connection, const QByteArray &from, const DiskFile &file,
-    const SshSession::Progress &progress) {
+bool ScpTransfer::fetch(SshConnection &connection, const QByteArray &from, qint64 expectedSize,
+    const DiskFile &file, const SshSession::Progress &progress) {
     libssh2_struct_stat status = {};
     LIBSSH2_CHANNEL *const channel =
         connection.await([&] { return libssh2_scp_recv2(connection.session, from.constData(), &status); });
     if (!channel)
         return false;
+    if (expectedSize > 0 && status.st_size > mostBytesOfFile(expectedSize)) {
+        // Its end will never come.
+        connection.await([&] { return libssh2_channel_free(channel); });
+        return false;
+    }
     QByteArray piece(pieceSize, Qt::Uninitialized);
     qint64 done = 0;
     while (done < status.st_size && !isStopped(connection)) {

@@ -12,6 +12,6 @@ namespace ScpTransfer {
 bool canName(const QByteArray &path);
 bool send(SshConnection &connection, const DiskFile &file, const QByteArray &to,
     const SshSession::Progress &progress);
-bool fetch(SshConnection &connection, const QByteArray &from, const DiskFile &file,
+bool fetch(SshConnection &connection, const QByteArray &from, qint64 expectedSize, const DiskFile &file,
     const SshSession::Progress &progress);
 } // namespace ScpTransfer

@@ -225,7 +225,7 @@ bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFi
     if (!empty())
         return false;
     if (m_usesScp && ScpTransfer::canName(from)) {
-        m_usesScp = ScpTransfer::fetch(*m_connection, from, file, progress);
+        m_usesScp = ScpTransfer::fetch(*m_connection, from, expectedSize, file, progress);
         if (m_usesScp)
             return true;
     }
