@@ -322,8 +322,8 @@ QString Selector::titleForHeader(TableView *table, int section) {
 }
 
 QWidget *Selector::viewForFooter(TableView *table, int section) {
-    const bool isEmpty = section == sectionForValues() && values().isEmpty() && m_listedServers.isEmpty() &&
-                         numberOfRows(table, section) > 0;
+    const bool isEmpty =
+        section == sectionForValues() && values().isEmpty() && m_listedServers.isEmpty() && canAddValues();
     if (isEmpty && !m_emptyLabel) {
         m_emptyLabel = KTUILabel::forEmptyList(localizedText(u"Accounts-Empty"_s));
         m_emptyLabel->setParent(table->viewport());

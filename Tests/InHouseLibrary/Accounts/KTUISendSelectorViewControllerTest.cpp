@@ -189,6 +189,8 @@ TEST_F(SendScreenTest, OffersWhatThereIs) {
     const auto rows = [&](int section) { return selector->numberOfRows(selector->tableView(), section); };
     EXPECT_EQ(selector->type(), Type::Email);
     EXPECT_EQ(rows(0), 1);
+    // The servers that can be added are no help with a mail.
+    EXPECT_FALSE(selector->viewForFooter(selector->tableView(), 1));
     selector->setType(Type::More);
     EXPECT_EQ(rows(1), 1);
     selector->saveType();
