@@ -495,6 +495,9 @@ void MemoReplacement::takeFile() {
         m_database->forgetRemoval(m_destination.path());
     CoveredFiles::keep(*m_name);
     removeNotedFiles(m_replaced, m_database, m_memo->recordingList(), m_memo.get());
+    // Their names are free again, and one of them is the memo's.
+    m_progress->setUserInfo({});
+    m_memo->identityDidChange();
     if (m_movesNotes)
         removeCutPictures(formerName);
     m_memo->saveFile(m_hold);

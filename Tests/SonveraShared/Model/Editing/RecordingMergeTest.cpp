@@ -104,6 +104,14 @@ TEST_F(RecordingMergeTest, AnEditListBecomesOneFile) {
     EXPECT_TRUE(RecordingDatabase::open(path)->removals().isEmpty());
 }
 
+TEST_F(RecordingMergeTest, AFileOfTheSameFormatGetsTheFormerName) {
+    const auto memo = this->memo(u"Memo"_s);
+    append(memo, sound);
+    memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
+    drain();
+    EXPECT_EQ(files(), QStringList{u"Memo.m4a"_s});
+}
+
 TEST_F(RecordingMergeTest, WhatHappensMeanwhileCounts) {
     const auto renamed = memo(u"Renamed"_s), deleted = memo(u"Deleted"_s), cancelled = memo(u"Cancelled"_s);
     for (const auto &memo : {renamed, deleted, cancelled})
