@@ -23,6 +23,7 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -138,7 +139,9 @@ Recording::Pointer takeCopy(
     const RecordingList::Pointer &list, const Url &copy, Error *error, const QString &name = {}) {
     Error problem;
     const auto recording = list->addRecordingFromURL(copy, name, &problem);
-    if (!recording)
+    if (recording)
+        CoveredFiles::keep(recording->fileName());
+    else
         fail(error, problem ? problem : Error::cocoa(CocoaError::FileWriteUnknown));
     return recording;
 }

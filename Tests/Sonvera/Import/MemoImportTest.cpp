@@ -148,6 +148,19 @@ TEST_F(MemoImportTest, TellsThatTheDiskWithTheMemosIsFull) {
     EXPECT_EQ(error.code(), CocoaError::FileWriteOutOfSpace);
 }
 
+TEST_F(MemoImportTest, KeepsWhatComesWhileTheDiskWithTheMemosIsAway) {
+    ASSERT_TRUE(MemoFolders::claimLocalFolder());
+    const QString documents = MemoFolders::documentsReferencePath(), disk = documents + u".disk"_s;
+    ASSERT_TRUE(QFile::rename(documents, disk) && QDir().mkpath(documents));
+    const auto memo = MemoImport::takeFetchedFile(list, file(u"Walk.m4a"_s).path(), u"Walk.m4a"_s, nullptr);
+    finishMemoWork();
+    ASSERT_TRUE(QDir(documents).removeRecursively() && QFile::rename(disk, documents));
+    list->updateAndAddRecordingsForReferenceLocations();
+    finishMemoWork();
+    EXPECT_TRUE(memo && list->arrayCopy().contains(memo));
+    EXPECT_TRUE(memo && QFile::exists(memo->currentURL().path()));
+}
+
 TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {
     struct Screens : QuietScreens {
         void presentRecordingAndStartPlaying(const Recording::Pointer &memo, bool) override { shown = memo; }
