@@ -52,15 +52,21 @@ BookmarkList::Pointer bookmarksIn(const QList<MemoRange> &ranges, double playbac
     constexpr double margin = 0.01;
     const double rate = playbackRate == 0 ? 1 : playbackRate;
     QList<Bookmark::Pointer> moved;
+    QSet<QString> uids;
     double start = 0;
     for (const MemoRange &range : ranges) {
         const double end = range.from + lengthOf(range), duration = range.memo->duration();
         const bool isEndOfMemo = !range.length || (duration > 0 && end >= duration);
         for (const auto &bookmark : notes.bookmarksOf(range.memo))
             if (bookmark->position() >= range.from - margin &&
-                (isEndOfMemo || bookmark->position() < end - margin))
+                (isEndOfMemo || bookmark->position() < end - margin)) {
                 moved.append(bookmark->bookmarkByChangingPosition(
                     std::max(start + bookmark->position() - range.from, 0.0) / rate));
+                // Where sound plays twice, each has its own.
+                if (uids.contains(bookmark->uid()))
+                    moved.last()->setUid(Bookmark::generateUID());
+                uids.insert(bookmark->uid());
+            }
         start += end - range.from;
     }
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);

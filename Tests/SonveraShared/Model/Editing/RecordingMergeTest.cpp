@@ -437,15 +437,20 @@ TEST_F(RecordingMergeTest, ABookmarkStaysWithWhatFollowsIt) {
         {part(0, 0.4) + part(0.4, 0.6) + part(1, 0), {0.4, 1}},
         {part(0.4, 0) + part(0, 0.4), {0, 0.6}},
         {part(0.2, 0.2) + part(0.5, 0), {0.7}},
+        {part(0.3, 0.2) + part(0.3, 0.2), {0.1, 0.3}},
     };
     for (const auto &[parts, positions] : cases) {
         const auto merged =
             list->addRecordingMergingRecordingDescriptions(parts, {.format = u"wav"_s}, u"New"_s);
         drain();
         QList<double> found;
-        for (const auto &bookmark : merged->bookmarks()->bookmarks())
+        QSet<QString> uids;
+        for (const auto &bookmark : merged->bookmarks()->bookmarks()) {
             found.append(bookmark->position());
+            uids.insert(bookmark->uid());
+        }
         EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(0.001), positions));
+        EXPECT_EQ(uids.size(), found.size());
     }
 }
 
