@@ -82,8 +82,8 @@ SVTranscription SVTranscription::subtranscriptionFromTimestamp(double timestamp)
 }
 
 SVTranscription SVTranscription::transcriptionBySplittingAtTimestamp(double timestamp) const {
-    // Neither those who cut nor those who recognise words meet exactly where one begins.
-    constexpr double hardlyBegun = 0.1;
+    // Times are rounded, in files and by those who cut.
+    constexpr double hardlyBegun = 0.03;
     if (isNull())
         return *this;
     QList<SVTranscriptionSegment> split;

@@ -39,7 +39,7 @@ TEST(SVTranscriptionTest, SplitsWhatIsBeingSpoken) {
         {"in a word, which stays with its beginning", "one two six", 3, "2+1 one |3+3 two six"},
         {"in the last word", "one two six", 5.5, "2+4 one two six"},
         {"soon after its beginning", "one two six", 2.25, "2+0.25 one |2.25+3.75 two six"},
-        {"as good as at its beginning", "one two six", 2.0625, "2.0625+3.9375 one two six"},
+        {"as good as at its beginning", "one two six", 2.025, "2.025+3.975 one two six"},
         {"at its beginning", "one two six", 2, "2+4 one two six"},
         {"at its end", "one two six", 6, "2+4 one two six"},
         {"without blanks", u"今日は天気"_s, 3, u"2+1 今日|3+3 は天気"_s},
