@@ -24,11 +24,13 @@ Url placeOfCopy(const QString &name, bool isKept) {
 } // namespace
 
 bool PendingSends::write(const Entry &entry, Error *error) {
+    // Later ones only say how far it is. Nobody waits for the disk for that.
+    const bool isFirst = entry.name.isEmpty();
     return notes.write(keyOf(entry),
         {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
             {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
             {arrivedKey, entry.hasArrived}, {noteKey, entry.note}},
-        WorkNotes::Outlives::PowerLoss, error);
+        isFirst ? WorkNotes::Outlives::PowerLoss : WorkNotes::Outlives::Program, error);
 }
 
 void PendingSends::remove(const Entry &entry) {
