@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/ArrivingMemos.h"
@@ -68,8 +69,14 @@ bool fetchFile(
     const RemoteFile &file = entry.file;
     const QString place = PendingImports::placeForFile(entry);
     QString copy = copyOfResumed(store, entry);
+    const QVariant room = FileManager::defaultManager()
+                              .attributesOfFileSystem(Containers::library())
+                              .value(FileAttribute::systemFreeSize);
     if (!copy.isNull()) {
         progress->setProgressFinishedWithError();
+    } else if (room.isValid() && file.sizeInBytes.value_or(0) > room.toULongLong()) {
+        // It would only take the last room, which a recording may need.
+        return fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace, place));
     } else if (file.sizeInBytes.value_or(SmallFileBytes) < SmallFileBytes) {
         // To note the transfer for the next start would take longer than a small file itself. It is among the
         // pending imports anyway.

@@ -103,6 +103,18 @@ protected:
 };
 } // namespace
 
+TEST_F(StorageImportTest, FetchesNothingThatCantFit) {
+    RemoteFile huge = file("Huge.m4a");
+    huge.sizeInBytes = quint64(1) << 60;
+    bool isDone = false;
+    StorageImport::importFiles(list, account, {huge}, [&](const auto &) { isDone = true; });
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return isDone; }, 60));
+    MainLoop::shared().runPending();
+    EXPECT_FALSE(server().wasAsked());
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts.first().contains("disk is full")) << qPrintable(alerts.first());
+}
+
 TEST_F(StorageImportTest, MakesMemosOfWholeFilesOnly) {
     import({"Walk.m4a", "broken.m4a", "Talk.m4a"});
     EXPECT_THAT(titles(), ElementsAre("Talk", "Walk"));
