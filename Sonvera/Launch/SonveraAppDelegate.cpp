@@ -390,7 +390,9 @@ void SonveraAppDelegate::goOnWithTransfers(int attempt) {
         // What is opened again waits until it's closed.
         memos.removeIf([this](const auto &memo) { return m_coordinator->isOpenForRecording(*memo); });
         QList<Recording::Pointer> unsent = memos;
-        unsent.removeIf(MemoSending::isSentByItself);
+        // Who was offline for long has hundreds of both.
+        unsent.removeIf([pending = PendingSends::all()](
+                            const auto &memo) { return MemoSending::isSentByItself(memo, pending); });
         for (const auto &memo : std::as_const(memos))
             UnclosedMemos::add(*memo);
         const auto sending =

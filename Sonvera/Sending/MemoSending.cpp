@@ -35,16 +35,18 @@ KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudio
     return all;
 }
 
-bool MemoSending::isSentByItself(const Recording::Pointer &memo) {
+bool MemoSending::isSentByItself(const Recording::Pointer &memo, const QList<PendingSends::Entry> &pending) {
     const auto destination =
         Selector::destinationFromSendURLString(UserDefaults::defaultSendServerDescription());
     const auto account = Selector::accountForServerIdentifier(destination.addresses);
     const auto leadsThere = [&](const PendingSends::Entry &entry) {
+        if (entry.memo != memo->uid())
+            return false;
         const auto own = Selector::destinationFromSendURLString(entry.destination);
-        return entry.memo == memo->uid() && own.encryptionType == destination.encryptionType &&
+        return own.encryptionType == destination.encryptionType &&
                Selector::accountForServerIdentifier(own.addresses) == account;
     };
-    return memo->downloaded() || std::ranges::any_of(PendingSends::all(), leadsThere);
+    return memo->downloaded() || std::ranges::any_of(pending, leadsThere);
 }
 
 void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,

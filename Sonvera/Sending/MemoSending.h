@@ -21,8 +21,9 @@ KTNSProgress::Pointer sendToDefaultDestination(const RecordingAudioManager::Poin
     const Memos &memos, const std::shared_ptr<ViewController> &controller, Error *error);
 
 /// Whether the memo is on record to be sent to the default destination, or sent since something was recorded
-/// into it.
-bool isSentByItself(const Recording::Pointer &memo);
+/// into it. Who asks for many reads the record once.
+bool isSentByItself(
+    const Recording::Pointer &memo, const QList<PendingSends::Entry> &pending = PendingSends::all());
 
 /// At the program's start, once interrupted transfers have ended: sends what its last run hasn't. Without a
 /// way to the server, that waits for the next attempt, or for another start after the last one, which tells.
