@@ -30,7 +30,9 @@ MemoSource sourceOf(const Recording &recording) {
 
 LoadedMemo loadForPlaying(const Recording::Pointer &recording, bool isNormalizing) {
     LoadedMemo loaded{.source = sourceOf(*recording)};
-    if (loaded.source.editList.isEmpty()) {
+    // A conversion keeps it to itself for minutes, but leaves it as it is until the new file is there.
+    const bool isBeingConverted = recording->convertionProgress() && KT_fileExistsAtURL(loaded.source.url);
+    if (loaded.source.editList.isEmpty() && !isBeingConverted) {
         // A memo that was never recorded into has nothing to play, which is no failure.
         if (recording->fileName().isEmpty() && !loaded.source.url)
             return loaded;

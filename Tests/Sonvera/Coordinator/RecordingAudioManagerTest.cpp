@@ -894,6 +894,26 @@ TEST_F(RecordingAudioManagerTest, GetsAlongWithAConversionOfTheMemo) {
     }
 }
 
+TEST_F(RecordingAudioManagerTest, PlaysAMemoThatWaitsInAConversion) {
+    const auto memo = newMemo(), other = newMemo();
+    for (const auto &one : {other, memo}) {
+        load(one, Mode::RecordingMode);
+        record(300, 3);
+        coordinator->stop();
+        finishWork();
+    }
+    coordinator->setRecording(nullptr);
+    MemoFileAccess writer = other->coordinateWritingURLError();
+    ASSERT_TRUE(memo->mergeRecordingDescriptions(
+        {{memo}, {other}}, {.format = u"m4a"_s, .recordingOwnsFiles = true}));
+    coordinator->setRecording(memo);
+    coordinator->start();
+    EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
+    writer = {};
+    finishWork();
+    EXPECT_THAT(errors, testing::IsEmpty());
+}
+
 TEST_F(RecordingAudioManagerTest, PlaysWhatIsLeftAndTellsWhatIsMissing) {
     const auto memo = newMemo();
     load(memo, Mode::PlayingMode);
