@@ -89,7 +89,7 @@ bool TableView::goOnFromGoneRow() {
 }
 
 void TableView::goOnFrom(const IndexPath &path) {
-    if (showsFocus() || !contains(path))
+    if ((showsFocus() && contains(m_current)) || !contains(path))
         return;
     setCurrent(path, false);
     m_isCurrentGuessed = false;

@@ -130,6 +130,10 @@ void BookmarksViewController::highlightCurrentBookmark(bool animated) {
 void BookmarksViewController::rowsDidChange() {
     m_emptyLabel->setVisible(rows().isEmpty());
     highlightCurrentBookmark(false);
+    // Edited, it is another object.
+    for (int row = 0; row < rows().size(); ++row)
+        if (objectForRow<Bookmark>({0, row})->uid() == m_editedUid)
+            tableView()->goOnFrom({0, row});
 }
 
 TableViewCell *BookmarksViewController::cellForRow(TableView *table, const IndexPath &path) {
@@ -174,6 +178,7 @@ void BookmarksViewController::didSelectRow(TableView *table, const IndexPath &pa
 
 void BookmarksViewController::accessoryTapped(TableView *, const IndexPath &path) {
     const auto bookmark = objectForRow<Bookmark>(path);
+    m_editedUid = bookmark->uid();
     const auto editor = make<BookmarkEditingViewController>(m_bookmarks, bookmark, m_coordinator->duration());
     // There is nothing to be seen yet.
     if (bookmark->text().isEmpty() && !bookmark->isImageAvailable())

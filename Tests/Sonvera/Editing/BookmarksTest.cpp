@@ -58,6 +58,8 @@ TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
     press("Done");
     EXPECT_EQ(linesOf(memo), QStringList("0:05 one"));
     EXPECT_TRUE(screen->isViewInWindow()) << "the list is back";
+    QTest::keyClick(screen->tableView(), Qt::Key_Return);
+    EXPECT_EQ(coordinator->position(), 5) << "so is the keyboard";
 }
 
 TEST_F(BookmarksTest, FollowsToTheNextMemo) {
