@@ -188,9 +188,16 @@ bool KTUITipOverlay::eventFilter(QObject *watched, QEvent *event) {
         place(m_share);
         return false;
     }
-    if (event->type() != QEvent::MouseButtonPress || !watched->isWidgetType() ||
+    const bool isKey = event->type() == QEvent::KeyPress;
+    if ((event->type() != QEvent::MouseButtonPress && !isKey) || !watched->isWidgetType() ||
         static_cast<QWidget *>(watched)->window() != window())
         return false;
+    if (isKey) {
+        // It may lie over what the keyboard goes to.
+        if (m_disappearOnTouch)
+            disappear(true);
+        return false;
+    }
     // Each press comes here once more for every view that it is handed on to.
     const auto *mouse = static_cast<QMouseEvent *>(event);
     if (static_cast<QWidget *>(watched)->childAt(mouse->position().toPoint()) || m_isDisappearing)

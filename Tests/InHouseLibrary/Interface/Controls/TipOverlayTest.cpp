@@ -75,6 +75,10 @@ TEST_F(TipOverlayTest, TheStripIsAsHighAsItsTipAndGoesAtATouch) {
     settle();
     EXPECT_FALSE(tips->isVisible());
     EXPECT_EQ(told, (QStringList{"will hide", "did hide"}));
+    tips->presentWithStyle(Style::Above, bar, false);
+    QTest::keyClick(window.get(), Qt::Key_Down);
+    settle();
+    EXPECT_FALSE(tips->isVisible());
     told.clear();
     tips->setDisappearOnTouch(false);
     tips->presentWithStyle(Style::Above, bar, false);
