@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDateCell.h"
 
 using Screen = KTUITableViewWithDatePickerViewController;
@@ -153,6 +154,7 @@ QWidget *Screen::loadView() {
 Screen::PickerCell *Screen::pickerCell() {
     if (!m_pickerCell) {
         m_pickerCell = new PickerCell;
+        m_pickerCell->setAccessibleName(localizedText(u"PickerChoose"_s));
         m_pickerCell->picker->setValueChangedHandler([this] {
             if (isDatePickerVisible())
                 datePickerDidChangeValue(

@@ -35,6 +35,12 @@ PickerCalendar::PickerCalendar() {
     if (auto *days = findChild<QTableView *>(u"qt_calendar_calendarview"_s)) {
         days->setFocusPolicy(Qt::StrongFocus);
         days->viewport()->installEventFilter(this);
+        // The days themselves are only numbers.
+        const auto name = [this, days] {
+            days->setAccessibleName(locale().toString(selectedDate(), QLocale::LongFormat, calendar()));
+        };
+        connect(this, &QCalendarWidget::selectionChanged, days, name);
+        name();
     }
     dress();
 }
