@@ -1,9 +1,11 @@
 #include "Platform/Interface/TableGestures.h"
 
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/PresentationHost.h"
+#include "Platform/Kernel/Format.h"
 
 #include <QAccessible>
 #include <QApplication>
@@ -259,6 +261,9 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         if (isMoving && contains(from)) {
             moveByUser(from, to);
             scrollToRow(m_current, Scroll::Nearest, false);
+            if (const auto *cell = m_current == from ? nullptr : cellForRow(m_current))
+                Accessibility::announce(format(interfaceText("ChoiceOfSeveral"), cell->accessibleName(),
+                    m_current.row + 1, numberOfRows(m_current.section)));
             return;
         }
         // At the end, the user still has to see where that is.

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUISelectableTableView.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -128,6 +129,9 @@ void KTUISelectableTableView::removeAllSelection() {
 
 void KTUISelectableTableView::selectAllAction() {
     addElementsToSelection(isSearching() ? *m_results : elementsArray());
+    updateSelectionUINow();
+    // How many there are.
+    Accessibility::announce(navigationItem()->title());
 }
 
 void KTUISelectableTableView::selectNoneAction() {

@@ -1,4 +1,5 @@
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
 
@@ -408,7 +409,11 @@ TEST_F(TableViewTest, RowsMoveByKeyboardAndByTheirGrip) {
     open();
     table->setEditing(true);
     table->setFocus();
+    QString heard;
+    Accessibility::setListener([&](const QString &text) { heard = text; });
     QTest::keyClick(table, Qt::Key_Down, Qt::AltModifier);
+    Accessibility::setListener({});
+    EXPECT_EQ(heard, "a, 2 of 4");
     EXPECT_EQ(names->sections[0], (QStringList{"b", "a", "c", "d"}));
     settle();
     EXPECT_EQ(shown(), names->sections[0]);
