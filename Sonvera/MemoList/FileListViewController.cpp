@@ -254,8 +254,9 @@ void FileListViewController::coordinatorDidChange() {
     const bool canBegin = !m_coordinator->isOpenForRecording();
     // What was begun here by a key or a click can be paused with the next key, unless the user types.
     const QWidget *focused = QApplication::focusWidget();
+    const auto around = navigationController();
     if (auto *screens = RootScreens::shared(); screens && !canBegin && m_wideButton->isEnabled() && focused &&
-                                               view()->isAncestorOf(focused) &&
+                                               around && around->view()->isAncestorOf(focused) &&
                                                !focused->testAttribute(Qt::WA_InputMethodEnabled))
         screens->focusRoundButton(showsFocus(focused) ? Qt::OtherFocusReason : Qt::MouseFocusReason);
     m_roundButton->setEnabled(canBegin);

@@ -175,6 +175,18 @@ TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_TRUE(model.coordinator->isOpenForRecording());
+
+    // On a phone, from a button of the list's bar, which goes.
+    screens->dismissPresentedRecording();
+    resize(390);
+    for (auto *widget : window->findChildren<QWidget *>())
+        if (widget->isVisible() && widget->accessibleName() == u"Settings")
+            widget->setFocus(Qt::TabFocusReason);
+    screens->presentNewRecordingAndStartRecording(true);
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    settle();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
+    EXPECT_FALSE(model.coordinator->isRunning());
     RootScreens::setShared(nullptr);
 }
 
