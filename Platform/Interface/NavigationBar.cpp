@@ -97,9 +97,10 @@ void NavigationBar::rebuild() {
         m_left << item->makeView(this, false, false);
     for (const auto &item : m_rightItems)
         m_right << item->makeView(this, false, false);
+    dress();
+    // Not before they are in their places: one that appears below the mouse stays lit.
     for (const auto &view : m_left + m_right)
         view->show();
-    dress();
     // Else the keyboard would go on to whatever comes next.
     const auto &side = leftPlace >= 0 ? m_left : m_right;
     if (hadFocus && !side.isEmpty())
@@ -250,9 +251,11 @@ void Toolbar::rebuild() {
             continue;
         }
         m_views << item->makeView(this, true, m_isStacked);
-        m_views.back()->show();
     }
     place();
+    for (const auto &view : m_views)
+        if (view)
+            view->show();
 }
 
 // Where one title has to be smaller, all are.
