@@ -94,7 +94,8 @@ struct TreeCopy {
 
     bool bytes(int source, const QByteArray &from, int target, const QByteArray &to, qint64 left) {
         bool inKernel = true;
-        constexpr size_t bufferSize = 1 << 20;
+        // So little that the system needn't map it anew for each file, which holds up all other threads.
+        constexpr size_t bufferSize = 1 << 16;
         std::unique_ptr<char[]> buffer;
         for (;;) {
             ssize_t copied = 0;
