@@ -238,7 +238,7 @@ void FilePresenterList::accessBegins(const FileRequest *request) {
         return;
     watcher->catchUp([&] {
         const std::lock_guard lock(m_mutex);
-        m_accesses.push_back({request, request->owner().presenter, paths});
+        m_accesses.push_back({request, request->owner().presenter, paths, {}});
     });
 }
 
@@ -263,22 +263,13 @@ void FilePresenterList::accessEnds(const FileRequest *request) {
 }
 
 void FilePresenterList::itemMoved(const QByteArray &from, const QByteArray &to) {
-    const std::shared_ptr<FileWatcher> watcher = this->watcher();
-    if (!watcher)
-        return;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_knownMoves.emplace_back(from, to);
-        for (Access &access : m_accesses) {
-            if (std::find(access.paths.begin(), access.paths.end(), from) != access.paths.end())
-                access.paths.push_back(to);
-        }
+    const std::lock_guard lock(m_mutex);
+    for (Access &access : m_accesses) {
+        if (std::find(access.paths.begin(), access.paths.end(), from) == access.paths.end())
+            continue;
+        access.paths.push_back(to);
+        access.moves.emplace_back(from, to);
     }
-    const auto forget = [&] {
-        const std::lock_guard lock(m_mutex);
-        std::erase(m_knownMoves, std::pair(from, to));
-    };
-    watcher->catchUp(forget, {from});
 }
 
 void FilePresenterList::itemGainedVersion(const QByteArray &path, const Url &version) {
@@ -296,11 +287,13 @@ void FilePresenterList::itemGainedVersion(const QByteArray &path, const Url &ver
 
 void FilePresenterList::tell(FileEvent event) {
     const std::lock_guard lock(m_mutex);
-    for (const auto &[from, to] : m_knownMoves) {
-        if (event.kind == FileEvent::Kind::Removed && event.path == from)
-            event = {FileEvent::Kind::Moved, from, to};
-        else if (event.kind != FileEvent::Kind::Moved && event.path == to)
-            return;
+    for (const Access &access : m_accesses) {
+        for (const auto &[from, to] : access.moves) {
+            if (event.kind == FileEvent::Kind::Removed && event.path == from)
+                event = {FileEvent::Kind::Moved, from, to};
+            else if (event.kind != FileEvent::Kind::Moved && event.path == to)
+                return;
+        }
     }
     for (Entry &entry : m_entries) {
         const bool isItsOwn = std::any_of(m_accesses.begin(), m_accesses.end(), [&](const Access &access) {

@@ -38,6 +38,8 @@ private:
         const FileRequest *request;
         std::weak_ptr<FilePresenter> presenter;
         std::vector<QByteArray> paths;
+        /// Of which the file system tells but one half, or that it doesn't know as moves.
+        std::vector<std::pair<QByteArray, QByteArray>> moves;
     };
     using Notice = std::function<void(FilePresenter &)>;
     static Url urlFor(const Entry &entry, const QByteArray &path);
@@ -62,8 +64,6 @@ private:
     std::mutex m_mutex;
     std::vector<Entry> m_entries;
     std::vector<Access> m_accesses;
-    /// Moves of which the file system tells but one half, or that it doesn't know as moves.
-    std::vector<std::pair<QByteArray, QByteArray>> m_knownMoves;
     /// Made for the first presenter and kept: another one may be about to enter while the last one leaves.
     std::shared_ptr<FileWatcher> m_watcher;
 };
