@@ -316,7 +316,6 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
     queue()->async([list, files, identifiers, completion = std::move(completion), progress] {
         const auto repair = make<PlatformProgress>(files.size());
         progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
-        PendingFiles::waitUntilAdded();
         quint64 total = 0;
         std::vector<Imported> results(size_t(files.size()));
         QList<GivenFile> sources;
@@ -332,6 +331,7 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
         }
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
         ArrivingMemos::shared()->add(arriving);
+        PendingFiles::waitUntilAdded();
         FileImport import(list, progress);
         const auto hasArrived = [&](qsizetype index) {
             ArrivingMemos::shared()->remove(sources[index].arriving);
