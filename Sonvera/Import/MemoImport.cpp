@@ -103,21 +103,22 @@ QString makeFolderInInbox(Error *error) {
 constexpr qsizetype identifierLength = 36;
 
 /// Of a file that is named after its import, as a folder for each would cost more than all the rest; or null.
+/// It's hidden, so that those who follow the memos' folder aren't told of it several times.
 QString identifierIn(const QString &name) {
-    const QString identifier = name.left(identifierLength);
-    return name.mid(identifierLength, 1) == u" " && !QUuid(identifier).isNull() ? identifier : QString();
+    const QString identifier = name.mid(1, identifierLength);
+    return name.startsWith(u'.') && !QUuid(identifier).isNull() ? identifier : QString();
 }
 
 /// A copy has no other name until it's whole.
 bool isPartOfCopy(const QFileInfo &item) {
     const QString name = item.fileName();
-    return item.isFile() && name.size() == identifierLength && !QUuid(name).isNull();
+    return item.isFile() && name.size() == identifierLength + 1 && !identifierIn(name).isNull();
 }
 
 /// The one that the memo is to get.
 QString nameOfCopy(const Url &copy) {
     const QString name = copy.lastPathComponent();
-    return identifierIn(name).isNull() ? name : name.sliced(identifierLength + 1);
+    return identifierIn(name).isNull() ? name : name.sliced(identifierLength + 2);
 }
 
 bool isOwnCopy(const Url &url) {
@@ -166,7 +167,7 @@ public:
             return !m_progress->isCanceled();
         };
         FileManager &files = FileManager::defaultManager();
-        const QString part = inbox() + u'/' + identifierIn(copy.lastPathComponent());
+        const QString part = inbox() + u"/."_s + identifierIn(copy.lastPathComponent());
         const bool isDone = copyTree(systemPath(url.path()), systemPath(part), false, copying, error) &&
                             files.moveItem(part, copy.path(), error);
         if (!isDone)
@@ -231,7 +232,7 @@ Recording::Pointer importFile(
     if (!FileManager::defaultManager().createFolder(folder, true, {}, error))
         return nullptr;
     const Url copy = Url::fromFilePath(folder, true)
-                         .appendingPathComponent(fittingFileName(source.identifier + u' ' + name));
+                         .appendingPathComponent(fittingFileName(u'.' + source.identifier + u' ' + name));
     // Mostly, it has become the memo's.
     const auto removal = qScopeGuard([&] { FileManager::defaultManager().removeItem(copy.path()); });
     if (!import.copy(url, copy, *source.arriving->progress, error))
@@ -501,12 +502,13 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         for (const auto &[identifier, file] : left)
             if (KT_fileExistsAtURL(file))
                 imported << identifier;
-        for (const QFileInfo &item : QDir(inbox()).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+        for (const QFileInfo &item :
+            QDir(inbox()).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
             const QString name = item.fileName();
             if (isPartOfCopy(item) || imported.contains(identifierIn(name)) || imported.contains(name))
                 FileManager::defaultManager().removeItem(item.filePath());
         }
-        QDirIterator files(inbox(), QDir::Files, QDirIterator::Subdirectories);
+        QDirIterator files(inbox(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);
             if (!isRecognized(url))

@@ -67,6 +67,11 @@ protected:
     return titles;
 }
 
+/// With the hidden ones.
+QStringList namesInInbox() const {
+    return QDir(inbox).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+}
+
 const QTemporaryDir folder;
 const RecordingListWithDBStorage::Pointer list =
     make<RecordingListWithDBStorage>(folder.filePath(u"recordingsdb.sql"_s));
@@ -88,7 +93,7 @@ public:
         char step[10'000];
         const ssize_t size = ::read(from, step, sizeof step);
         if (size > 0 && writeAll(to, step, size_t(size)) && QDir(m_kept).isEmpty())
-            for (const QString &name : QDir(m_inbox).entryList(QDir::Files))
+            for (const QString &name : QDir(m_inbox).entryList(QDir::Files | QDir::Hidden))
                 QFile::copy(m_inbox + u'/' + name, m_kept + u'/' + name);
         return size;
     }
@@ -117,7 +122,7 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
     for (const char *name : {"text.mp3", "empty.m4a", "text.m4a", "text.wav", "notes.txt", "missing.m4a: "})
         EXPECT_TRUE(alerts[0].contains(QLatin1String(name))) << qPrintable(alerts[0]);
     EXPECT_EQ(alerts[0].count(u": Sonvera finds no sound"_s), 1) << "What hit several is told once";
-    EXPECT_THAT(QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), ElementsAre());
+    EXPECT_THAT(namesInInbox(), ElementsAre());
 }
 
 TEST_F(MemoImportTest, BringsCopiesToTheDiskAndTellsWhereThatFails) {
@@ -272,7 +277,7 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_s).path(), inbox + u"/one/Left.m4a"_s));
     ASSERT_TRUE(QFile::copy(file(u"notes.txt"_s, "text").path(), inbox + u"/notes.txt"_s));
     const auto copy = [&](const Url &file, const QString &identifier) {
-        return QFile::copy(file.path(), inbox + u'/' + identifier + u' ' + file.lastPathComponent());
+        return QFile::copy(file.path(), inbox + u"/."_s + identifier + u' ' + file.lastPathComponent());
     };
     const auto newIdentifier = [] { return QUuid::createUuid().toString(QUuid::WithoutBraces); };
     // Imports were cut off after they had made their copies, and before they had looked at them.
@@ -285,8 +290,8 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     ASSERT_TRUE(notes.write(identifier, {{u"File"_s, walk.toString()}}, WorkNotes::Outlives::Program));
     ASSERT_TRUE(copy(walk, identifier));
     std::thread([&] { MemoImport::importInbox(list); }).join();
-    const auto rest = [&] { return QDir(inbox).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); };
-    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return list->count() == 3 && rest().size() == 1; }, 60));
+    EXPECT_TRUE(
+        MainLoop::shared().runUntil([&] { return list->count() == 3 && namesInInbox().size() == 1; }, 60));
     EXPECT_TRUE(notes.keys().isEmpty());
     QStringList titles;
     for (const auto &memo : list->arrayCopy())
@@ -294,7 +299,7 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     finishMemoWork();
     EXPECT_EQ(list->count(), 3);
     EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Run"_s, u"Walk"_s));
-    EXPECT_THAT(rest(), ElementsAre(u"notes.txt"_s));
+    EXPECT_THAT(namesInInbox(), ElementsAre(u"notes.txt"_s));
 }
 
 TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
@@ -305,12 +310,12 @@ TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
         const InterruptedCopy interruption(inbox, kept.path());
         titles([&](auto completion) { MemoImport::importFiles(list, {walk}, completion); });
     }
-    const QStringList names = QDir(kept.path()).entryList(QDir::Files);
+    const QStringList names = QDir(kept.path()).entryList(QDir::Files | QDir::Hidden);
     ASSERT_EQ(names.size(), 1);
     // As the next start finds it, without the disk that the file is on.
     const QString identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
     ASSERT_TRUE(QFile::rename(
-        kept.filePath(names[0]), inbox + u'/' + identifier + names[0].sliced(identifier.size())));
+        kept.filePath(names[0]), inbox + u"/."_s + identifier + names[0].sliced(identifier.size() + 1)));
     const WorkNotes notes(u"File Imports"_s);
     ASSERT_TRUE(notes.write(identifier, {{u"File"_s, walk.toString()}}, WorkNotes::Outlives::Program));
     ASSERT_TRUE(QFile::remove(walk.path()));
@@ -320,7 +325,7 @@ TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
     EXPECT_TRUE(notes.keys().isEmpty());
     finishMemoWork();
     EXPECT_EQ(list->count(), 1);
-    EXPECT_TRUE(QDir(inbox).isEmpty());
+    EXPECT_THAT(namesInInbox(), ElementsAre());
     EXPECT_EQ(alerts.size(), 1);
 }
 
