@@ -80,6 +80,9 @@ std::vector<MP4Chapter_s> chapterListOf(const QList<MP4Chapter> &chapters, quint
         quint64 start = toMilliseconds(chapters[i].position);
         quint64 end = i + 1 < chapters.size() ? toMilliseconds(chapters[i + 1].position) : total;
         list.push_back({end > start ? end - start : 0, fittingTitle(chapters[i].title)});
+        // It would be taken for what precedes the chapters.
+        if (list.back().title == nothing)
+            list.back().title.clear();
     }
     return list;
 }
