@@ -163,6 +163,11 @@ QList<Bookmark::Pointer> bookmarksOf(const QList<RiffMarker> &markers, int sampl
     return bookmarks;
 }
 
+/// A text as a marker's name gives it back: up to the first zero, and without a byte order mark.
+QString asName(const QString &text) {
+    return QString::fromUtf8(text.toUtf8().constData());
+}
+
 /// The stored bookmarks, and what other programs marked beside them.
 std::shared_ptr<BookmarkList> mergedList(
     const BookmarkList &stored, const BookmarkList &marked, qint64 dataSize) {
@@ -187,7 +192,7 @@ std::shared_ptr<BookmarkList> mergedList(
                 merged.append(ours[i]->bookmarkByChangingText(name));
             else
                 merged.append(ours[i]);
-            if (!text.isEmpty() && !name.isEmpty() && text != name)
+            if (!text.isEmpty() && !name.isEmpty() && asName(text) != name)
                 addMarked(theirs[j]);
             ++i;
             ++j;

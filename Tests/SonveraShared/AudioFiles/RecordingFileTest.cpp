@@ -434,16 +434,18 @@ TEST_F(RecordingFileTest, KeepsAPictureOnceThatManyBookmarksShow) {
     }
 }
 
-TEST_F(RecordingFileTest, KeepsABookmarkWhoseTextIsABlank) {
+TEST_F(RecordingFileTest, NeitherLosesNorDoublesBookmarksOfOddTexts) {
     for (const char *name : {"memo.m4a", "memo.wav"}) {
         const auto file = make(name);
-        ASSERT_TRUE(file->saveBookmarks(
-            *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0, " ", picture(), "1"),
-                Bookmark::bookmarkWithPosition(1, "a", {}, "2")})));
-        const auto found = file->loadBookmarksAndReturnError();
-        ASSERT_TRUE(found && found->count() == 2) << name;
-        EXPECT_EQ(found->bookmarkAtIndex(0)->imageData(), picture());
-        EXPECT_EQ(found->bookmarkAtIndex(1)->uid(), "2");
+        for (const QString &text : {u" "_s, u"\ufeffpasted"_s, u"zero\0byte"_s}) {
+            ASSERT_TRUE(file->saveBookmarks(
+                *BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0, text, picture(), "1"),
+                    Bookmark::bookmarkWithPosition(1, text, {}, "2")})));
+            const auto found = file->loadBookmarksAndReturnError();
+            ASSERT_TRUE(found && found->count() == 2) << name << qPrintable(text);
+            EXPECT_EQ(found->bookmarkAtIndex(0)->imageData(), picture());
+            EXPECT_EQ(found->bookmarkAtIndex(1)->uid(), "2");
+        }
     }
 }
 
