@@ -1,3 +1,4 @@
+#include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -8,6 +9,7 @@
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/Sounds.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -82,6 +84,45 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
             memo->commitSynchronously(true);
             note("renamed", memo);
         }
+    }
+}
+
+/// Cuts seconds out of memos, each of which has its own tone, bookmark and word.
+TEST(KilledProgram, DISABLED_CutsMemos) {
+    const QString home = qEnvironmentVariable(homeVariable);
+    useHome(home);
+    const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
+    std::minstd_rand random{unsigned(::getpid())};
+    std::fputs("begins\n", stderr);
+    Recording::Pointer memo;
+    for (int number = 0;; ++number) {
+        if (!memo || memo->duration() < 2.5) {
+            memo = list->addRecording();
+            const QString name = u"%1 %2.wav"_s.arg(::getpid()).arg(number);
+            ASSERT_TRUE(
+                QFile::copy(home + u"/tones.wav"_s, MemoFolders::localReferenceURL().path() + u'/' + name));
+            memo->setTitle(u"New"_s);
+            memo->setFileName(name, false);
+            memo->recalculateFileInfoData();
+            QList<Bookmark::Pointer> bookmarks;
+            QList<SVTranscriptionSegment> words;
+            for (int second = 0; second < 8; ++second) {
+                bookmarks.append(Bookmark::bookmarkWithPosition(second, QString::number(second)));
+                words.append({second + 0.2, 0.6, QString::number(second)});
+            }
+            memo->setBookmarks(BookmarkList::listWithBookmarks(bookmarks));
+            memo->setTranscription(SVTranscription(words));
+            // What is there in the row alone moves, too.
+            if (random() % 2)
+                memo->commitRow();
+            else
+                memo->commitSynchronously(true);
+        }
+        const int seconds = int(std::round(memo->duration()));
+        const int second = int(random() % unsigned(seconds));
+        memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(second, 1, false),
+            {.format = random() % 2 ? u"wav"_s : u"m4a"_s, .recordingOwnsFiles = true, .useTrashcan = true});
+        finishMemoWork();
     }
 }
 
@@ -192,4 +233,65 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
         EXPECT_EQ(QDir(MemoFolders::documentsReferencePath()).entryList(QDir::Files).size(), files);
         list->closeDatabase();
     }
+}
+
+// KILLED_PROGRAM_ROUNDS asks for more rounds.
+TEST(KilledProgram, KeepsNotesWithTheirSound) {
+    const QTemporaryDir folder;
+    const QString home = folder.path();
+    useHome(home);
+    AudioBuffer tones({22050, 1}, 8 * 22050);
+    for (int second = 0; second < 8; ++second)
+        std::copy_n(tone({22050, 1}, 1, 300 + 150 * second).samples(), 22050, tones.samples(second * 22050));
+    saveSound(folder.filePath(u"tones.wav"_s), tones);
+    std::minstd_rand random(1);
+    const int rounds = std::max(4, qEnvironmentVariableIntValue("KILLED_PROGRAM_ROUNDS"));
+    int cut = 0;
+    for (int round = 0; round < rounds; ++round) {
+        QProcess program;
+        start(program, home, u"CutsMemos"_s);
+        program.waitForFinished(1000 + int(random() % 2000));
+        ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
+        program.kill();
+        program.waitForFinished();
+        const auto list = make<RecordingListWithDBStorage>(databaseIn(home));
+        finishMemoWork();
+        const auto scan = list->updateAndAddRecordingsForReferenceLocations();
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return scan->isStopped(); }, 60));
+        finishMemoWork();
+        for (const auto &memo : list->arrayCopy()) {
+            memo->bookmarks();
+            memo->transcription();
+            finishMemoWork();
+            const auto file = AudioFileReader::open(memo->currentURL().path());
+            ASSERT_TRUE(file) << qPrintable(memo->description());
+            const AudioBuffer sound = readAll(*file);
+            const int rate = sound.format().sampleRate;
+            const auto isThere = [&](double position, const QString &second) {
+                const qint64 from = qint64((position + 0.1) * rate), length = rate / 2;
+                return from + length <= sound.frames() &&
+                       strength(sound, 300 + 150 * second.toInt(), from, length) > 0.3;
+            };
+            const QString trace = memo->description() + u" round %1"_s.arg(round);
+            const auto bookmarks = memo->bookmarks()->bookmarks();
+            // A new one may not have got them.
+            if (bookmarks.isEmpty() && memo->duration() > 7.9)
+                continue;
+            cut += memo->duration() < 7.5;
+            EXPECT_EQ(bookmarks.size(), qRound(memo->duration())) << qPrintable(trace);
+            for (const auto &bookmark : bookmarks)
+                EXPECT_TRUE(isThere(bookmark->position(), bookmark->text()))
+                    << qPrintable(trace) << bookmark->position() << qPrintable(bookmark->text());
+            int words = 0;
+            for (const auto &word : memo->transcription().segments())
+                if (!word.substring.trimmed().isEmpty()) {
+                    ++words;
+                    EXPECT_TRUE(isThere(word.timestamp - 0.2, word.substring))
+                        << qPrintable(trace) << word.timestamp << qPrintable(word.substring);
+                }
+            EXPECT_EQ(words, qRound(memo->duration())) << qPrintable(trace);
+        }
+        list->closeDatabase();
+    }
+    EXPECT_GT(cut, 0);
 }
