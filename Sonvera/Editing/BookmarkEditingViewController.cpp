@@ -167,7 +167,7 @@ bool BookmarkEditingViewController::canEditRow(TableView *, const IndexPath &pat
 
 IndexPath BookmarkEditingViewController::willSelectRow(TableView *, const IndexPath &path) {
     const Row row = shownRows()[path.section];
-    return row == Row::Text || (row == Row::Time && !isEditing()) ? IndexPath() : path;
+    return row == Row::Time && !isEditing() ? IndexPath() : path;
 }
 
 void BookmarkEditingViewController::didSelectRow(TableView *table, const IndexPath &path) {
@@ -186,6 +186,8 @@ void BookmarkEditingViewController::didSelectRow(TableView *table, const IndexPa
         deleteAction();
         break;
     case Row::Text:
+        setEditing(true, true);
+        focusText();
         break;
     }
 }

@@ -39,6 +39,14 @@ protected:
     std::shared_ptr<BookmarkEditingViewController> editor;
 };
 
+TEST_F(BookmarkEditingTest, AKeyOnTheTextLetsItBeTyped) {
+    open(false);
+    editor->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(editor->tableView(), Qt::Key_Return);
+    EXPECT_TRUE(editor->isEditing());
+    EXPECT_TRUE(find<TextView>()->hasFocus());
+}
+
 TEST_F(BookmarkEditingTest, ChangesNoOtherBookmark) {
     const struct {
         const char *name;
