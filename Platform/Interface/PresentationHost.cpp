@@ -230,8 +230,9 @@ void PresentationHost::place() {
     m_corners->setVisible(!m_isFilled && m_coverage == 0);
     m_corners->setGeometry(panel);
     m_corners->raise();
-    if (auto *below = hostBelow(); below && below->isSheet())
-        below->setCoverage(isSheet() ? m_progress : 0);
+    // In a narrow window each fills it, also what was covered while there was more room.
+    if (auto *below = hostBelow())
+        below->setCoverage(isSheet() && below->isSheet() ? m_progress : 0);
     if (isMoving || isVisible())
         update();
 }

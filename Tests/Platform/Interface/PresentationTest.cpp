@@ -210,6 +210,16 @@ TEST_F(PresentationTest, ASheetTakesThePlaceOfTheOneBelow) {
     settle();
     EXPECT_GT(brightnessAt(350), beside);
     EXPECT_TRUE(lower->view()->isVisible());
+
+    // The window becomes so narrow meanwhile that each fills it.
+    const auto next = makeScreen("Next");
+    root->present(next);
+    settle();
+    window->resize(390, 800);
+    settle();
+    next->dismiss();
+    settle();
+    EXPECT_TRUE(lower->view()->isVisible());
 }
 
 TEST_F(PresentationTest, WithoutAWindowItEndsAtOnceAndSaysSo) {
