@@ -23,7 +23,6 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -140,9 +139,7 @@ Recording::Pointer takeCopy(
     const RecordingList::Pointer &list, const Url &copy, Error *error, const QString &name = {}) {
     Error problem;
     const auto recording = list->addRecordingFromURL(copy, name, &problem);
-    if (recording)
-        CoveredFiles::keep(recording->fileName());
-    else
+    if (!recording)
         fail(error, problem ? problem : Error::cocoa(CocoaError::FileWriteUnknown));
     return recording;
 }

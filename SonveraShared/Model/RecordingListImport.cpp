@@ -8,6 +8,7 @@
 #include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -28,8 +29,10 @@ bool moveFile(
     Error error;
     const auto move = [&](const Url &from, const Url &to) {
         hasMoved = FileManager::defaultManager().moveItem(from.path(), to.path(), &error);
-        if (hasMoved)
-            coordinator.itemMoved(from, to);
+        if (!hasMoved)
+            return;
+        coordinator.itemMoved(from, to);
+        CoveredFiles::keep(to.lastPathComponent());
     };
     coordinator.writeBoth(url, FileCoordinator::WritingForMoving, destination,
         FileCoordinator::WritingForReplacing, move, &error);

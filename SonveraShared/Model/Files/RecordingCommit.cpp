@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -461,9 +462,14 @@ void Recording::noteUnsavedBookmarks() {
 
 void Recording::noteFileNumber() {
     const quint64 number = numberOfFile(currentURL());
-    const std::lock_guard lock(m_valuesLock);
-    if (number != 0 && std::exchange(m_row.fileNumber, number) != number)
+    {
+        const std::lock_guard lock(m_valuesLock);
+        if (number == 0 || std::exchange(m_row.fileNumber, number) == number)
+            return;
         markChanged(Row);
+    }
+    if (!isCurrentURLUbiquitous())
+        CoveredFiles::keep(fileName());
 }
 
 void Recording::removeLeftovers(const MemoBookmarks::Leftovers &leftovers, const QString &fileName) {

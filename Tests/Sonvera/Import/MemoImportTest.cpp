@@ -155,15 +155,27 @@ TEST_F(MemoImportTest, TellsThatTheDiskWithTheMemosIsFull) {
 
 TEST_F(MemoImportTest, KeepsWhatComesWhileTheDiskWithTheMemosIsAway) {
     ASSERT_TRUE(MemoFolders::claimLocalFolder());
-    const QString documents = MemoFolders::documentsReferencePath(), disk = documents + u".disk"_s;
-    ASSERT_TRUE(QFile::rename(documents, disk) && QDir().mkpath(documents));
-    const auto memo = MemoImport::takeFetchedFile(list, file(u"Walk.m4a"_s).path(), u"Walk.m4a"_s, nullptr);
+    const QString documents = MemoFolders::documentsReferencePath(), disk = documents + u".disk"_s,
+                  place = documents + u".place"_s;
+    ASSERT_TRUE(QDir().mkpath(place));
+    const auto disconnect = [&] { return QFile::rename(documents, disk) && QFile::rename(place, documents); };
+    const auto connect = [&] {
+        const bool isBack = QFile::rename(documents, place) && QFile::rename(disk, documents);
+        list->updateAndAddRecordingsForReferenceLocations();
+        finishMemoWork();
+        return isBack;
+    };
+    const auto addBookmark = [](const Recording::Pointer &memo, const QString &text) {
+        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, text)}));
+        return memo->commitSynchronously(true);
+    };
+    ASSERT_TRUE(disconnect());
+    const auto memo = MemoImport::takeFetchedFile(list, file(u"Trip.m4a"_s).path(), u"Trip.m4a"_s, nullptr);
     finishMemoWork();
-    ASSERT_TRUE(QDir(documents).removeRecursively() && QFile::rename(disk, documents));
-    list->updateAndAddRecordingsForReferenceLocations();
-    finishMemoWork();
-    EXPECT_TRUE(memo && list->arrayCopy().contains(memo));
-    EXPECT_TRUE(memo && QFile::exists(memo->currentURL().path()));
+    ASSERT_TRUE(memo && addBookmark(memo, u"bridge"_s) && connect());
+    EXPECT_TRUE(list->arrayCopy().contains(memo));
+    EXPECT_TRUE(QFile::exists(memo->currentURL().path()));
+    EXPECT_EQ(memo->bookmarks()->count(), 1);
 }
 
 TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {

@@ -633,8 +633,10 @@ TEST_F(RecordingListFoldersTest, AnotherFolderInItsPlaceCostsNoMemo) {
         list = make<RecordingListWithDBStorage>(path);
         settle();
         scan();
-        EXPECT_EQ(titles(), (QStringList{u"a"_s, u"b"_s}));
+        EXPECT_EQ(titles(), (QStringList{u"a"_s, u"a"_s, u"b"_s}));
         EXPECT_EQ(list->recordingForFileName(u"a.m4a"_s)->lastPosition(), 0.5);
+        list->eraseAndRemoveRecording(list->recordingForFileName(u"a 2.m4a"_s));
+        settle();
     }
     // There, what is missing was deleted.
     ASSERT_TRUE(QFile::remove(local(u"b.m4a"_s)));
