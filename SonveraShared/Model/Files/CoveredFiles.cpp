@@ -50,10 +50,12 @@ void CoveredFiles::bringBack() {
         return;
     for (const QString &name : names) {
         Url place = Url::fromFilePath(MemoFolders::absoluteFilePathFor(name), false);
-        if (files.fileExists(place.path())) {
-            // No disk was mounted over it, or else the disk has another file of that name.
+        if (const auto present = files.file(place.path())) {
+            // No disk was mounted over it, or else the disk has another file of that name, or an older state.
             const MemoFile kept(Url::fromFilePath(placeOf(name), false));
-            if (MemoFile(place).isOf(kept.uid, kept.fingerprint)) {
+            const auto latest = files.file(placeOf(name));
+            if (MemoFile(place).isOf(kept.uid, kept.fingerprint) && latest &&
+                latest->modificationDate <= present->modificationDate) {
                 forget(name);
                 continue;
             }

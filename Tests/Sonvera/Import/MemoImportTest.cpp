@@ -176,6 +176,14 @@ TEST_F(MemoImportTest, KeepsWhatComesWhileTheDiskWithTheMemosIsAway) {
     EXPECT_TRUE(list->arrayCopy().contains(memo));
     EXPECT_TRUE(QFile::exists(memo->currentURL().path()));
     EXPECT_EQ(memo->bookmarks()->count(), 1);
+
+    // Its former file is still where the disk is mounted.
+    ASSERT_TRUE(disconnect() && addBookmark(memo, u"mill"_s) && connect());
+    QStringList texts;
+    for (const auto &one : list->arrayCopy())
+        for (const auto &bookmark : one->bookmarks()->bookmarks())
+            texts.append(bookmark->text());
+    EXPECT_TRUE(texts.contains(u"mill"_s));
 }
 
 TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {
