@@ -57,8 +57,13 @@ KTNSProgress::Pointer MemoCleanUp::start() {
     const auto progress = KTNSProgress::progress();
     progress->setName(localizedText("Settings-CleanUp"));
     progress->setCancelable(true);
+    auto recordings = m_list->arrayCopy();
+    // The memo in use stays. As the first one, it is what the others are duplicates of.
+    const auto inUse = RecordingAudioManager::sharedRecordingAudioManager()->recording();
+    if (const auto place = recordings.indexOf(inUse); place > 0)
+        recordings.move(place, 0);
     MemoWork::fileOperationQueue()->async(
-        [self = sharedFrom(this), recordings = m_list->arrayCopy(), progress] {
+        [self = sharedFrom(this), recordings, progress] {
             const auto pairs = findDuplicates(recordings, progress);
             MainLoop::shared().post([self, pairs, progress] {
                 if (progress->isCanceled())

@@ -14,6 +14,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Settings/TrashViewController.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -179,6 +180,10 @@ TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
     addMemo(u"Sea"_s, 880);
     finishWork();
     ASSERT_EQ(list->count(), 5);
+    // The memo that is shown can't go, wherever it stands in the list.
+    const auto shown = list->arrayCopy().indexOf(memo) > list->arrayCopy().indexOf(same) ? memo : same;
+    const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    coordinator->setRecording(shown);
 
     helper->callMethod(u"cleanUpMemos"_s);
     ASSERT_TRUE(wait([&] { return !alerts.isEmpty(); }));
@@ -186,6 +191,8 @@ TEST_F(SettingsHelperTest, RemovesMemosThatAreThereTwice) {
     finishWork();
     EXPECT_EQ(list->count(), 4);
     EXPECT_NE(memo->isDeleted(), same->isDeleted());
+    EXPECT_FALSE(shown->isDeleted());
+    coordinator->setRecording(nullptr);
     EXPECT_EQ(KTNSFileManagerTrash::defaultManager()->recentList()->count(), 1);
 }
 
