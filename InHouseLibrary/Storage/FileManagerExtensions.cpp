@@ -200,11 +200,11 @@ QString KT_uniqueFileNameWithName(
 }
 
 Url KT_uniqueFileURLWithName(const QString &name, const QString &extension, const Url &inDirectoryURL) {
+    const QString folder = inDirectoryURL.path() + u'/';
     return inDirectoryURL.appendingPathComponent(
         KT_uniqueFileNameWithName(name, extension, [&](const QString &candidate) {
-            const Url url = inDirectoryURL.appendingPathComponent(candidate);
             // A link takes its name even if it points to nothing.
-            return !KT_fileExistsAtURLCoordinately(url) && !isThere(systemPath(url.path()));
+            return !isThere(systemPath(folder + candidate));
         }));
 }
 

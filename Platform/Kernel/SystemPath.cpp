@@ -111,7 +111,7 @@ static QByteArray withoutLinks(const QByteArray &item) {
 }
 
 QByteArray canonicalPath(const QString &path) {
-    return withoutLinks(systemPath(QDir::cleanPath(QDir::current().absoluteFilePath(path))));
+    return withoutLinks(systemPath(QDir::cleanPath(QDir().absoluteFilePath(path))));
 }
 
 bool readNames(const QByteArray &folder, QList<QByteArray> &names, QList<QByteArray> *folders) {

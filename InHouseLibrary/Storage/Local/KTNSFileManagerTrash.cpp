@@ -7,8 +7,11 @@
 #include "Platform/Files/FileTree.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Paths.h"
 
 #include <QHash>
+
+#include <cerrno>
 
 namespace {
 constexpr double defaultExpirationTime = 30 * 24 * 60 * 60;
@@ -268,19 +271,21 @@ Url KTNSFileManagerTrash::urlForTrashingItemAtFileURL(
 
 Url KTNSFileManagerTrash::urlForMovingItemIntoTrash(
     const Url &url, const Url &overrideOriginalURL, Error *error) {
-    Error reason;
-    if (KT_attributesOfItemAtURL(url, &reason).isEmpty()) {
-        fail(error, reason);
+    struct stat status;
+    if (!isThere(systemPath(url.path()), &status)) {
+        fail(error, Error::fromErrno(errno, url.path(), false));
         return {};
     }
     const Url folder = baseURL();
     Url place = url;
     std::optional<Arrival> arrival(std::in_place, *this, place);
     if (!isInFolder(url, folder)) {
+        const QString ownName = url.lastPathComponent();
+        Error reason;
         // Another thread may take the name in between.
         for (int attempt = 1;; ++attempt) {
             place = KT_uniqueFileURLWithName(
-                url.deletingPathExtension().lastPathComponent(), url.pathExtension(), folder);
+                Paths::deletingPathExtension(ownName), Paths::pathExtension(ownName), folder);
             arrival.emplace(*this, place);
             if (files().moveItem(url.path(), place.path(), &reason))
                 break;
@@ -290,15 +295,15 @@ Url KTNSFileManagerTrash::urlForMovingItemIntoTrash(
             }
         }
     }
-    const auto size = static_cast<qint64>(KT_sizeOfItemAtURL(place));
+    const QString name = place.lastPathComponent();
+    const qint64 size = S_ISDIR(status.st_mode) ? qint64(KT_sizeOfDirectoryAtURL(place)) : status.st_size;
     const QString origin = originOf(overrideOriginalURL ? overrideOriginalURL : url);
     query([&](KTNSRecentItemList &list) {
         // An entry of this name is one whose file was taken out by others; its date would end this file
         // early.
-        const qint64 former = entryOf(localURLForFileName(place.lastPathComponent()), list);
-        if (former >= 0)
+        if (const qint64 former = list.indexOfItem(name); former != NotFound)
             removeEntriesWithoutFile({former}, list);
-        list.addItem(place.lastPathComponent(), size, origin);
+        list.addItem(name, size, origin);
     });
     return place;
 }

@@ -81,12 +81,11 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
     const auto remove = [&](const Url &place) {
         const auto trash = KTNSFileManagerTrash::defaultManager();
         // Others may rename the file at any moment.
-        for (Url url = KT_fileExistsAtURL(place) ? place : renamedFile(file, list); url;
-             url = renamedFile(file, list)) {
+        for (Url url = place; url; url = renamedFile(file, list)) {
             bool isFolder = false;
-            const bool isThere = KT_fileExistsAtURL(url, &isFolder);
-            const auto isAnother =
-                isThere && !isFolder && !isKnown ? isAnotherFile(url, file, list, &error) : isFolder;
+            if (!KT_fileExistsAtURL(url, &isFolder))
+                continue;
+            const auto isAnother = isFolder || isKnown ? isFolder : isAnotherFile(url, file, list, &error);
             // The next start looks again.
             if (!isAnother)
                 return;
@@ -99,12 +98,11 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
                 *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
             else
                 *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
-            if (KT_fileExistsAtURL(url)) {
-                fail(problem, error ? error : Error::cocoa(CocoaError::FileWriteUnknown, url.path()));
+            isDone = !error;
+            if (isDone)
                 return;
-            }
-            if (!error) {
-                isDone = true;
+            if (KT_fileExistsAtURL(url)) {
+                fail(problem, error);
                 return;
             }
         }

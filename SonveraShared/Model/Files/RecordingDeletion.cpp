@@ -18,7 +18,7 @@ namespace {
 /// Whether the file is there to stay.
 bool isWriteProtected(const QString &path) {
     const FileManager &files = FileManager::defaultManager();
-    return files.fileExists(path) && !files.isWritable(Paths::deletingLastPathComponent(path));
+    return !files.isWritable(Paths::deletingLastPathComponent(path)) && files.fileExists(path);
 }
 
 bool isOnDiskOfTrash(const QString &path) {

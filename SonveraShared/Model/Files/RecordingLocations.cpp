@@ -212,22 +212,19 @@ bool Recording::audioFileStillExists() const {
 
 QList<FileRemoval> Recording::ownFiles() const {
     QList<FileRemoval> files;
-    const auto add = [&](const Url &url) {
-        if (url)
-            files.append({.path = url.path(), .uid = uid(), .number = numberOfFile(url)});
-    };
-    add(currentURL());
-    if (!files.isEmpty()) {
-        files.first().number = fileNumber();
-        files.first().fingerprint = fingerprint();
-    }
+    if (const Url url = currentURL())
+        files.append(
+            {.path = url.path(), .uid = uid(), .number = fileNumber(), .fingerprint = fingerprint()});
+    const auto parts = sourceFileDescriptions();
+    if (parts.isEmpty())
+        return files;
     const QList<Url> folders{MemoFolders::localReferenceURL(), MemoFolders::ubiquitousReferenceURL()};
-    for (const SoundPart &part : sourceFileDescriptions())
+    for (const SoundPart &part : parts)
         // Parts never lie elsewhere, whatever an edit list says that came with a file.
         if (std::any_of(folders.begin(), folders.end(), [&](const Url &folder) {
                 return folder && folder.path() == part.file.deletingLastPathComponent().path();
             }))
-            add(part.file);
+            files.append({.path = part.file.path(), .uid = uid(), .number = numberOfFile(part.file)});
     return files;
 }
 
