@@ -323,13 +323,15 @@ bool filesWereRemoved(const QList<RemovedFile> &files) {
             all.append({key, file});
         }
     // The trash has them before the others lose them.
-    const bool areKept = trashStore()->changeTogether([&] {
+    const auto keep = [&] {
         return std::ranges::all_of(
             all, [](const Removed &one) { return !one.file.trashed || copyToTrash(one.key, one.file); });
-    });
+    };
+    bool areKept = false;
     QStringList pictures;
-    const bool areForgotten = areKept && store->changeTogether([&] {
-        return std::ranges::all_of(all, [&](const Removed &one) {
+    const bool areForgotten = store->changeTogether([&] {
+        areKept = trashStore()->changeTogether(keep);
+        return areKept && std::ranges::all_of(all, [&](const Removed &one) {
             const auto extras = entryIn(store, one.key);
             if (extras && one.file.wasAllOfMemo)
                 pictures += picturesIn(*extras);
@@ -341,7 +343,7 @@ bool filesWereRemoved(const QList<RemovedFile> &files) {
         return true;
     }
     for (Removed one : std::as_const(all)) {
-        one.file.wasInTrash = true;
+        one.file.wasInTrash |= areKept;
         noteBehind({one.key, one.file.trashed ? one.file.trashed.path() : QString(), [one] {
                         return (!one.file.trashed || copyToTrash(one.key, one.file)) &&
                                deleteEntry(one.key, one.file.wasAllOfMemo);
