@@ -251,6 +251,8 @@ struct FileWatcher::Private {
                 return;
             if (waiting[1].revents)
                 return;
+            // Who changes thousands of files isn't held up by waking this thread for each.
+            std::this_thread::sleep_for(std::chrono::milliseconds(renamePauseMilliseconds));
             std::unique_lock lock(mutex);
             read();
             // Without the mutex: whoever has moved the file is going to catch up.
