@@ -7,6 +7,7 @@
 #include <QStringDecoder>
 
 #include <array>
+#include <charconv>
 
 #define LETTERS_AND_DIGITS "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"
 
@@ -96,6 +97,8 @@ bool isHexDigit(QChar character) {
 bool isEncoded(QStringView text) {
     for (qsizetype place = 0; place < text.size(); ++place) {
         const QChar character = text[place];
+        if (isLetter(character) || isDigit(character))
+            continue;
         if (character <= u' ' || character >= u'\x7f' || QStringView(u"\"<>\\^`{|}").contains(character))
             return false;
         if (character != u'%')
@@ -198,21 +201,19 @@ bool decodeUtf8(const QByteArray &bytes, QString &text) {
 
 // Null when an escape is broken.
 QByteArray unescaped(const QString &text) {
-    const QByteArray bytes = text.toUtf8();
-    QByteArray result("");
-    result.reserve(bytes.size());
-    for (qsizetype place = 0; place < bytes.size(); ++place) {
-        if (bytes[place] != '%') {
-            result += bytes[place];
-            continue;
+    QByteArray bytes = text.toUtf8();
+    char *target = bytes.data();
+    for (const char *place = target, *const end = target + bytes.size(); place < end; ++place) {
+        unsigned byte = uchar(*place);
+        if (byte == '%') {
+            if (end - place < 3 || std::from_chars(place + 1, place + 3, byte, 16).ptr != place + 3)
+                return {};
+            place += 2;
         }
-        if (place + 2 >= bytes.size() || !isHexDigit(QLatin1Char(bytes[place + 1])) ||
-            !isHexDigit(QLatin1Char(bytes[place + 2])))
-            return {};
-        result += char(bytes.mid(place + 1, 2).toInt(nullptr, 16));
-        place += 2;
+        *target++ = char(byte);
     }
-    return result;
+    bytes.truncate(target - bytes.constData());
+    return bytes;
 }
 
 Url made(const QString &before, const QString &path, const QString &after) {
