@@ -262,7 +262,7 @@ Error Recording::deleteFiles(QList<Deletion> deletions) {
         // time, which takes the longer the more it has. After a crash, the next start finds those by their
         // numbers that the list lacks; on another disk they got new ones.
         const qsizetype together = isOnDiskOfTrash(deletions.first().files.value(0).path)
-                                       ? std::max<qsizetype>(1000, trash->count() * 4)
+                                       ? std::max<qsizetype>(10'000, trash->count() * 4)
                                        : 100;
         const QList<Deletion> some = deletions.first(std::min(together, deletions.size()));
         deletions.remove(0, some.size());
