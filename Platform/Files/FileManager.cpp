@@ -393,6 +393,9 @@ QVariantMap FileManager::attributesOfFileSystem(const QString &path, Error *erro
         failed(error, item, false);
         return {};
     }
+    // Some network file systems don't tell.
+    if (status.f_blocks == 0)
+        return {};
     return {
         {FileAttribute::systemSize, static_cast<qint64>(status.f_blocks * status.f_frsize)},
         {FileAttribute::systemFreeSize, static_cast<qint64>(status.f_bavail * status.f_frsize)},

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <memory>
+#include <optional>
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -82,14 +83,12 @@ struct TreeCopy {
         return !sync || FileWrites::current()->sync(target) == 0 || failed(to, true);
     }
 
-    /// Whether so many more bytes would take the last room, which a recording may need, and still not fit.
-    static bool isInVain(const QByteArray &to, qint64 left) {
-        constexpr quint64 lastRoom = 500'000'000;
+    /// Nothing where nobody can tell.
+    static std::optional<quint64> roomAt(const QByteArray &path) {
         struct statvfs disk;
-        if (left <= 0 || FileWrites::current()->diskStatus(to.constData(), &disk) != 0)
-            return false;
-        const quint64 free = disk.f_bavail * disk.f_frsize;
-        return free < lastRoom && free < quint64(left);
+        if (FileWrites::current()->diskStatus(path.constData(), &disk) != 0 || disk.f_blocks == 0)
+            return {};
+        return disk.f_bavail * disk.f_frsize;
     }
 
     bool bytes(int source, const QByteArray &from, int target, const QByteArray &to, qint64 left) {
@@ -97,6 +96,14 @@ struct TreeCopy {
         // So little that the system needn't map it anew for each file, which holds up all other threads.
         constexpr size_t bufferSize = 1 << 16;
         std::unique_ptr<char[]> buffer;
+        const auto roomBefore = left > qint64(copyStep) ? roomAt(to) : std::nullopt;
+        // What is left of it would take the last room, which a recording may need, and still not fit.
+        const auto isInVain = [&] {
+            constexpr quint64 lastRoom = 500'000'000;
+            const auto room = roomBefore && left > 0 ? roomAt(to) : std::nullopt;
+            // A copy that shares its content with the source takes none.
+            return room && *room + copyStep / 2 < *roomBefore && *room < lastRoom && *room < quint64(left);
+        };
         for (;;) {
             ssize_t copied = 0;
             if (inKernel) {
@@ -123,7 +130,7 @@ struct TreeCopy {
             const qint64 before = copiedBytes;
             copiedBytes += std::max<ssize_t>(copied, 0);
             left -= copiedBytes - before;
-            if (before / qint64(copyStep) != copiedBytes / qint64(copyStep) && isInVain(to, left)) {
+            if (before / qint64(copyStep) != copiedBytes / qint64(copyStep) && isInVain()) {
                 errno = ENOSPC;
                 return failed(to, true);
             }

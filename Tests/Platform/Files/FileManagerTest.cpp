@@ -10,6 +10,7 @@
 #include <QTemporaryDir>
 
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -95,6 +96,30 @@ TEST_F(FileManagerTest, CopiesNothingInVainThatTakesTheLastRoom) {
     EXPECT_TRUE(error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace));
     EXPECT_LE(copied, room / 2);
     EXPECT_TRUE(files.copyItem(at("small"), at("disk/small"), &error, count));
+}
+
+TEST_F(FileManagerTest, CopiesWhereNobodyKnowsThatTheyTakeRoom) {
+    struct Disk : FileWrites {
+        explicit Disk(fsblkcnt_t blocks)
+            : blocks(blocks) {
+            replace(this);
+        }
+        ~Disk() override { withdraw(); }
+        int diskStatus(const char *, struct statvfs *status) override {
+            *status = {};
+            status->f_frsize = 4096;
+            status->f_blocks = status->f_bavail = blocks;
+            return 0;
+        }
+        const fsblkcnt_t blocks;
+    };
+    write("large", {});
+    ASSERT_EQ(::truncate(qPrintable(at("large")), 60 << 20), 0);
+    // One that doesn't tell how large it is, and one where copies share what they hold.
+    for (const fsblkcnt_t blocks : {0, 10}) {
+        const Disk disk(blocks);
+        EXPECT_TRUE(files.copyItem(at("large"), at(u"copy %1"_s.arg(blocks)), &error)) << blocks;
+    }
 }
 
 TEST_F(FileManagerTest, CopiesAndMovesFoldersWhole) {
