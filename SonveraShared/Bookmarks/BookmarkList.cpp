@@ -121,11 +121,7 @@ void BookmarkList::replaceAndReuseBookmarksWithList(const BookmarkList &list) {
             same.removeFirst();
         if (same.isEmpty() || known.contains(bookmark))
             continue;
-        const auto &former = old[same.takeFirst()];
-        bookmark = former->bookmarkByChangingPosition(bookmark->position());
-        // Its file goes with the former one.
-        if (const QByteArray picture = former->imageData(); !picture.isEmpty())
-            bookmark = bookmark->bookmarkByChangingImageData(picture);
+        bookmark = old[same.takeFirst()]->bookmarkByChangingPosition(bookmark->position());
     }
     // Whoever follows the list looks at all of it after each change, so there are few.
     replaceObjectsAtIndexes(
