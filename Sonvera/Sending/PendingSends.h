@@ -22,6 +22,8 @@ struct Entry {
     bool hasArrived = false;
     /// The identifier of the note that it belongs to, in an account that has notes.
     QString note = {};
+
+    bool operator==(const Entry &) const = default;
 };
 
 bool write(const Entry &entry, Error *error = nullptr);

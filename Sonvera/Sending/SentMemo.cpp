@@ -167,6 +167,7 @@ QString SentMemo::descriptionAsHTML() {
 }
 
 void SentMemo::didQueue(const QString &destination, const QString &archive) {
+    const PendingSends::Entry former = m_pending;
     // An earlier run's encrypted password is written otherwise.
     if (!m_isResumed)
         m_pending.destination = destination;
@@ -176,6 +177,9 @@ void SentMemo::didQueue(const QString &destination, const QString &archive) {
     m_pending.isInArchive = !archive.isEmpty();
     if (m_pending.isInArchive)
         m_pending.copyName = archive;
+    // Thousands may have waited on record for a network.
+    if (m_isResumed && m_pending == former)
+        return;
     // Later ones only say how far it is.
     if (Error error; !note(&error))
         UserAlert::ofFailure(format(localizedText(u"Send-NotNoted"_s), m_recording->title()), error)
