@@ -508,7 +508,8 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         QDirIterator files(inbox(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const Url url = Url::fromFilePath(files.next(), false);
-            if (!isRecognized(url))
+            // Others hide what they haven't copied yet.
+            if (!isRecognized(url) || (url.lastPathComponent().startsWith(u'.') && !isOwnCopy(url)))
                 continue;
             Error error;
             if (makeReadable(url, &error) && list->addRecordingFromURL(url, nameOfCopy(url)))

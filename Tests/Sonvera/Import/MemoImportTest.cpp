@@ -296,6 +296,7 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     QDir().mkpath(inbox + u"/one"_s);
     ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_s).path(), inbox + u"/one/Left.m4a"_s));
     ASSERT_TRUE(QFile::copy(file(u"notes.txt"_s, "text").path(), inbox + u"/notes.txt"_s));
+    ASSERT_TRUE(QFile::copy(file(u"Left.m4a"_s).path(), inbox + u"/.others.m4a"_s));
     const auto copy = [&](const Url &file, const QString &identifier) {
         return QFile::copy(file.path(), inbox + u"/."_s + identifier + u' ' + file.lastPathComponent());
     };
@@ -311,7 +312,7 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     ASSERT_TRUE(copy(walk, identifier));
     std::thread([&] { MemoImport::importInbox(list); }).join();
     EXPECT_TRUE(
-        MainLoop::shared().runUntil([&] { return list->count() == 3 && namesInInbox().size() == 1; }, 60));
+        MainLoop::shared().runUntil([&] { return list->count() == 3 && namesInInbox().size() == 2; }, 60));
     EXPECT_TRUE(notes.keys().isEmpty());
     QStringList titles;
     for (const auto &memo : list->arrayCopy())
@@ -319,7 +320,7 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     finishMemoWork();
     EXPECT_EQ(list->count(), 3);
     EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Run"_s, u"Walk"_s));
-    EXPECT_THAT(namesInInbox(), ElementsAre(u"notes.txt"_s));
+    EXPECT_THAT(namesInInbox(), testing::UnorderedElementsAre(u"notes.txt"_s, u".others.m4a"_s));
 }
 
 TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
