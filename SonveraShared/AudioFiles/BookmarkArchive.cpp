@@ -16,15 +16,18 @@ BookmarkList::Pointer bookmarkListOf(const QVariantList &elements) {
 
 BookmarkList::Pointer withPictures(const BookmarkList &bookmarks, Error *error) {
     QList<Bookmark::Pointer> whole;
+    // Many bookmarks may show one picture.
+    QHash<QString, QByteArray> pictures;
     for (const auto &bookmark : bookmarks.bookmarks()) {
+        const QString name = bookmark->imageFileName();
         Error problem;
-        const QByteArray picture = bookmark->imageData(&problem);
+        if (!name.isEmpty() && !pictures.contains(name))
+            pictures.insert(name, bookmark->imageData(&problem));
         if (problem && !problem.isNoSuchFile()) {
             fail(error, problem);
             return nullptr;
         }
-        whole.append(
-            bookmark->imageFileName().isEmpty() ? bookmark : bookmark->bookmarkByChangingImageData(picture));
+        whole.append(name.isEmpty() ? bookmark : bookmark->bookmarkByChangingImageData(pictures[name]));
     }
     return BookmarkList::listWithBookmarks(whole);
 }
