@@ -98,7 +98,7 @@ struct KTACAccountStore::Private {
 
     QList<Account> accounts() {
         const std::lock_guard lock(mutex);
-        return *list;
+        return list.value_or(QList<Account>());
     }
 
     void setAccounts(const QList<Account> &accounts) {
@@ -132,9 +132,10 @@ struct KTACAccountStore::Private {
         return title != given;
     }
 
-    /// With the mutex locked.
+    /// With the mutex locked. While the settings can't be read there is no list: one that was begun anew
+    /// would take its place.
     void readListIfNeeded() {
-        if (list)
+        if (list || !defaults->isFileRead())
             return;
         QList<Account> accounts;
         for (const QVariant &dictionary : storedList()) {
@@ -158,6 +159,15 @@ struct KTACAccountStore::Private {
             for (auto pair = attributes.begin(); pair != attributes.end(); ++pair)
                 unneeded.last().insert(pair.key(), pair->toString());
         }
+    }
+
+    bool knowsList(Error *error) {
+        if (!defaults->isFileRead())
+            defaults->synchronize();
+        const std::lock_guard lock(mutex);
+        readListIfNeeded();
+        return list || fail(error, Error(CocoaErrorDomain, CocoaError::FileReadUnknown,
+                                       localizedText(u"Account-SettingsUnreadable"_s)));
     }
 
     /// Also removes the secrets that aren't needed any more.
@@ -419,7 +429,7 @@ struct KTACAccountStore::Private {
     static void change(const std::shared_ptr<Private> &d, const Job &job, const Completion &completion) {
         const qint64 task = AppLifecycle::shared()->beginBackgroundTask(u"KTACAccountStore"_s);
         const Job whole = [job, task](Private &d, Error *error) {
-            const bool isDone = job(d, error);
+            const bool isDone = d.knowsList(error) && job(d, error);
             AppLifecycle::shared()->endBackgroundTask(task);
             return isDone;
         };
@@ -449,7 +459,7 @@ QList<KTACAccount::Pointer> KTACAccountStore::accounts() {
     d->readListIfNeeded();
     // Who has to wait for them anyway tries again when they couldn't be reached before.
     const bool triesAgain =
-        waits && d->readingCount == 0 &&
+        waits && d->readingCount == 0 && d->list &&
         std::any_of(d->list->begin(), d->list->end(), std::mem_fn(&KTACAccount::isCredentialPending));
     if (!d->hasBegunReading || triesAgain) {
         lock.unlock();
@@ -458,7 +468,7 @@ QList<KTACAccount::Pointer> KTACAccountStore::accounts() {
     }
     if (waits)
         d->readingEnded.wait(lock, [&] { return d->readingCount == 0; });
-    return *d->list;
+    return d->list.value_or(QList<Account>());
 }
 
 KTACAccount::Pointer KTACAccountStore::accountWithIdentifier(const QString &identifier) {
@@ -490,11 +500,12 @@ KTACAccount::Pointer KTACAccountStore::accountWithServiceURL(const Url &url) {
 void KTACAccountStore::loadCredentials(const Completion &completion) {
     {
         const std::lock_guard lock(d->mutex);
-        d->hasBegunReading = true;
+        d->readListIfNeeded();
+        d->hasBegunReading = d->list.has_value();
         ++d->readingCount;
     }
     const auto read = [](Private &d, Error *error) {
-        const bool isDone = d.readCredentials(error);
+        const bool isDone = d.knowsList(error) && d.readCredentials(error);
         const std::lock_guard lock(d.mutex);
         --d.readingCount;
         d.readingEnded.notify_all();

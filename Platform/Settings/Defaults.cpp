@@ -420,8 +420,10 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
     const QString path;
     std::mutex writeMutex;
     // Belongs to who writes.
-    bool isRead = false, couldWrite = true;
+    bool couldWrite = true;
     quint64 writtenChange = 0;
+    /// Changed by who writes.
+    std::atomic<bool> isRead = false;
     /// Held while the store of secrets is written; never while the file waits for it.
     std::mutex secretsMutex;
     std::atomic<bool> areSecretsPosted = false, hasEnded = false, isRetryWaiting = false;
@@ -468,6 +470,10 @@ bool Defaults::isKnown(const QString &key) const {
     const std::lock_guard lock(d->mutex);
     const auto secret = d->secrets.find(key);
     return secret == d->secrets.end() || secret->second.isRead;
+}
+
+bool Defaults::isFileRead() const {
+    return d->isRead;
 }
 
 QVariant Defaults::value(const QString &key) const {

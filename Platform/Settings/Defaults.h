@@ -44,6 +44,9 @@ public:
     /// False for a secret that nobody has asked for yet, or couldn't reach. The main thread doesn't ask for
     /// it: that may take long, and then a missing value doesn't say that there is none.
     bool isKnown(const QString &key) const;
+    /// False while there is a file that can't be read; then a missing value doesn't say that there is none.
+    /// Writing tries again.
+    bool isFileRead() const;
 
     /// Comes on the main thread when one of these keys has another value, whoever set it; several changes at
     /// once come once.

@@ -382,6 +382,13 @@ void SonveraAppDelegate::finishStartup() {
 }
 
 void SonveraAppDelegate::goOnWithTransfers(int attempt) {
+    const auto tryAgain = [this](int next) {
+        m_nextAttempt =
+            MainLoop::shared().after(TimeBetweenAttempts, [this, next] { goOnWithTransfers(next); });
+    };
+    // Without them, all accounts would seem to have gone.
+    if (!UserDefaults::standardUserDefaults().isFileRead())
+        return tryAgain(attempt);
     // The network may only be coming up, or the memos' database be locked.
     const bool isLastAttempt = attempt == MostAttempts;
     StorageImport::resume(m_list, isLastAttempt);
@@ -401,8 +408,7 @@ void SonveraAppDelegate::goOnWithTransfers(int attempt) {
             UnclosedMemos::remove(*memo, sending);
     });
     if (!isLastAttempt || !m_list->knowsItsRecordings())
-        m_nextAttempt = MainLoop::shared().after(
-            TimeBetweenAttempts, [this, attempt] { goOnWithTransfers(std::min(attempt + 1, MostAttempts)); });
+        tryAgain(std::min(attempt + 1, MostAttempts));
 }
 
 // Takes that a crash or the end of the program has left beside each other.

@@ -77,6 +77,23 @@ TEST_F(KTACAccountStoreTest, KeepsAccountsInOrderAndTheirPasswordsApart) {
         QString::fromUtf8(QJsonDocument::fromVariant(defaults.dictionary()).toJson()).contains("pw"));
 }
 
+TEST_F(KTACAccountStoreTest, BeginsNoNewListWhileTheSettingsCannotBeRead) {
+    EXPECT_TRUE(save(account("a.org")).isDone);
+    const QString path = Containers::temporary() + "/late.plist", away = path + 'x';
+    ASSERT_TRUE(QFile::copy(Containers::temporary() + "/accounts.plist", away) && QFile::link(path, path));
+    Defaults late(path);
+    const auto next = make<KTACAccountStore>(&late, &keyring);
+    const auto add = [&] {
+        return outcomeOf([&](const auto &end) { next->saveAccount(account("b.org"), end); });
+    };
+    EXPECT_TRUE(next->accounts().isEmpty());
+    EXPECT_TRUE(add().error);
+    ASSERT_TRUE(QFile::remove(path) && QFile::rename(away, path));
+    EXPECT_TRUE(add().isDone);
+    EXPECT_EQ(next->accounts().size(), 2);
+    EXPECT_EQ(Defaults(path).array(KTACAccountStoreUserDefaultsKey).size(), 2);
+}
+
 TEST_F(KTACAccountStoreTest, ListsAccountsBeforeASlowKeyringAnswers) {
     ASSERT_TRUE(save(account("a.org")).isDone);
     ASSERT_TRUE(save(account("b.org")).isDone);
