@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 
@@ -22,13 +23,17 @@ namespace {
 void makeCopy(const Recording::Pointer &recording, const std::function<void(const Url &copy)> &completion) {
     MemoWork::fileOperationQueue()->async([recording, completion] {
         Error error;
-        // Waits until what the user has just changed is in the file.
+        // The copy should say what the memo says.
+        const bool isSaved = recording->commitSynchronously(true);
         const MemoFileAccess source = recording->coordinateReadingURLError(&error);
         const Url copy = source ? KT_createTemporaryCopyOfFileAtURL(source.url(), &error) : Url();
         if (!copy)
-            UserAlert::ofFailure(localizedText(u"CopyingMemoFailedTitle"_s), error).present();
-        else
-            MainLoop::shared().post([completion, copy] { completion(copy); });
+            return UserAlert::ofFailure(localizedText(u"CopyingMemoFailedTitle"_s), error).present();
+        if (!isSaved)
+            UserAlert{localizedText(u"CopyingMemoNotWholeTitle"_s),
+                format(localizedText(u"SavingFailedMessage"_s), recording->title()), {}}
+                .present();
+        MainLoop::shared().post([completion, copy] { completion(copy); });
     });
 }
 

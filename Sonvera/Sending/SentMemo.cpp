@@ -230,10 +230,10 @@ bool SentMemo::comesAgain(const Error &error) const {
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_soundChange.end();
     const auto way = std::exchange(m_way, nullptr);
-    const bool isWhole = hasArrived && isAsSent();
-    if (isWhole && !m_missing)
+    if (hasArrived && !m_missing && isAsSent())
         return mark(way);
-    if (isWhole)
+    // Copies for a mail or another program never arrive, and have no error.
+    if (m_missing && (hasArrived || !error))
         UserAlert::ofFailure(format(localizedText(u"Send-NotWhole"_s), m_recording->title()), m_missing)
             .present();
     // What the program's end cuts off, the next start goes on with, and with what had to wait at this one.

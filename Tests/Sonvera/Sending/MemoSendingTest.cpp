@@ -1,6 +1,6 @@
 #include "Sonvera/Sending/MemoSending.h"
 
-#include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
@@ -114,11 +114,26 @@ TEST_F(MemoSendingTest, MarksNothingThatWasSentWithoutItsWords) {
         const FailingFileWrites fullDisk(1);
         send({memo});
     }
-    UserAlert::presenter() = {};
     EXPECT_TRUE(arrived(u"Speech.wav"_s) == sounds[0]);
     EXPECT_TRUE(arrived(u"Speech.vtt"_s).isNull());
     EXPECT_FALSE(memo->downloaded());
-    EXPECT_TRUE(alerts.contains(u"Some of “Speech” wasn’t sent"_s)) << qPrintable(alerts.join(u'|'));
+    const QString notWhole = u"Some of “Speech” wasn’t sent"_s;
+    EXPECT_TRUE(alerts.contains(notWhole)) << qPrintable(alerts.join(u'|'));
+
+    // Nor may a mail lack them without a word.
+    alerts.clear();
+    const auto items = MemoSending::itemsForMemos(coordinator, {memo});
+    QStringList copies;
+    {
+        const FailingFileWrites fullForAMoment(1, ENOSPC, true);
+        SendCopies::make(items, SendCopies::progressesForItems(items, nullptr), nullptr,
+            [&](const SendCopies &made) { copies = made.paths; });
+        EXPECT_TRUE(wait([&] { return !copies.isEmpty(); }));
+    }
+    finishWork();
+    EXPECT_EQ(copies.size(), 1);
+    EXPECT_TRUE(alerts.contains(notWhole)) << qPrintable(alerts.join(u'|'));
+    UserAlert::presenter() = {};
 }
 
 TEST_F(MemoSendingTest, WaitsForAServerThatCannotBeReachedYet) {
