@@ -1,6 +1,7 @@
 #include "Sonvera/Sending/MemoSending.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/GoneMemos.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -74,6 +75,10 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
         if (!memo)
             continue;
         if (!account) {
+            const auto failed = KTNSProgress::progress();
+            Selector::addUploadErrorMessageHandler(failed, memo->title(), controller);
+            failed->setProgressFailedWithError(
+                Error(CocoaErrorDomain, CocoaError::FileNoSuchFile, localizedText(u"Send-AccountGone"_s)));
             PendingSends::remove(entry);
             continue;
         }
