@@ -168,8 +168,8 @@ private:
     void moveToItsPlace(const Recording::Pointer &recording);
     // Scans. All on the list's queue.
     /// Takes in what is new in the folder, and has memos read what has changed. Answers whose files are
-    /// there.
-    QSet<const Recording *> updateAndAddRecordings(bool inCloud);
+    /// there; has an error when that can't be told.
+    QSet<const Recording *> updateAndAddRecordings(bool inCloud, Error *error = nullptr);
     void updateRecording(const Recording::Pointer &recording, const FolderFile &file, bool isInCloud);
     void takeInFiles(const QList<Url> &urls);
     /// Gives renamed files back to their memos, and answers the others.

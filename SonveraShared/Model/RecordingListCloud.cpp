@@ -26,11 +26,14 @@ bool RecordingList::prepareCloudFolder() {
 }
 
 KTNSProgress::Pointer RecordingList::updateAndAddUbiquitousRecordings() {
-    const auto update = [this](const KTNSProgress::Pointer &) {
-        if (!m_useiCloud || !knowsItsRecordings() || !prepareCloudFolder())
+    const auto update = [this](const KTNSProgress::Pointer &progress) {
+        if (!m_useiCloud)
             return;
+        if (!knowsItsRecordings() || !prepareCloudFolder())
+            return progress->setError(Error::cocoa(CocoaError::UbiquityServerNotAvailable));
         MemoWork::iCloudLogger()->debug("Listing content in iCloud");
-        updateAndAddRecordings(true);
+        if (Error error; updateAndAddRecordings(true, &error), error)
+            progress->setError(error);
     };
     return startSynchronizing(listOperationQueue(), update, &m_cloudProgress);
 }

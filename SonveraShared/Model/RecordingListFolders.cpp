@@ -58,15 +58,20 @@ KTNSProgress::Pointer RecordingList::startSynchronizing(const std::shared_ptr<Di
 }
 
 KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations() {
-    const auto update = [this](const KTNSProgress::Pointer &) {
+    const auto update = [this](const KTNSProgress::Pointer &progress) {
         if (!knowsItsRecordings())
-            return;
+            return progress->setError(Error::cocoa(CocoaError::FileReadUnknown));
         CoveredFiles::bringBack();
         const bool hasCloud = m_useiCloud && prepareCloudFolder();
-        QSet<const Recording *> present = updateAndAddRecordings(false);
+        // Who looks for lost memos is to hear of it.
+        Error error =
+            m_useiCloud && !hasCloud ? Error::cocoa(CocoaError::UbiquityServerNotAvailable) : Error();
+        QSet<const Recording *> present = updateAndAddRecordings(false, &error);
         // Only then is it known who has gone, and who has just got another name.
         if (hasCloud)
-            present.unite(updateAndAddRecordings(true));
+            present.unite(updateAndAddRecordings(true, &error));
+        if (error)
+            progress->setError(error);
         removeMissingRecordings(present);
         removeSentRecordings();
         claimLocalFolderIfWhole();
@@ -74,15 +79,16 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
     return startSynchronizing(listOperationQueue(), update, &m_updateAndAddRecordingsProgress);
 }
 
-QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud) {
+QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud, Error *error) {
     QSet<const Recording *> present;
     const Url folder = inCloud ? MemoFolders::ubiquitousReferenceURL() : MemoFolders::localReferenceURL();
-    Error error;
-    const auto files = folder ? FileManager::defaultManager().filesInFolder(folder.path(), &error)
+    Error problem = folder ? Error() : Error::cocoa(CocoaError::UbiquityServerNotAvailable);
+    const auto files = folder ? FileManager::defaultManager().filesInFolder(folder.path(), &problem)
                               : std::optional<QList<FolderFile>>();
     if (!files) {
-        MemoWork::iCloudLogger()->error(
-            "Could not list %@ (%@)", folder ? folder.path() : u"the cloud"_s, error.localizedDescription());
+        MemoWork::iCloudLogger()->error("Could not list %@ (%@)", folder ? folder.path() : u"the cloud"_s,
+            problem.localizedDescription());
+        fail(error, problem);
         return present;
     }
     QList<KnownFile> known;

@@ -204,6 +204,16 @@ TEST_F(SettingsHelperTest, FindsFilesThatNoMemoHas) {
     EXPECT_THAT(titles(), ElementsAre(u"Lost"_s));
 }
 
+TEST_F(SettingsHelperTest, DoesNotTakeAFolderThatCannotBeReadForOneWithoutMemos) {
+    const QString place = MemoFolders::documentsReferencePath();
+    QDir(place).removeRecursively();
+    ASSERT_TRUE(FileManager::defaultManager().writeFile("no folder", place));
+    helper->callMethod(u"findLostMemos"_s);
+    EXPECT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+    EXPECT_THAT(alerts, ElementsAre(u"Looking for memos failed"_s));
+    EXPECT_TRUE(QFile::remove(place));
+}
+
 TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     for (const QString &title : {u"Walk"_s, u"Sea"_s})
         list->eraseAndRemoveRecording(addMemo(title));
