@@ -150,6 +150,7 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     // Parts would seem to be memos.
     waitForRemovals();
     const TrashedFiles files;
+    items.problem = files.error();
     for (const QVariantMap &item : files.items()) {
         const QString fileName = item.value(KTNSFileName).toString();
         // Safety copies were recorded right there.
@@ -211,6 +212,8 @@ void TrashViewController::reload() {
     const auto show = postedWhileAlive(this, [](TrashViewController &self, const Items &items) {
         self.m_items = items;
         self.m_isLoaded = true;
+        self.m_emptyLabel->setText(
+            items.problem ? UserAlert::reasonOf(items.problem) : localizedText("Trash-IsEmpty"));
         self.m_emptyLabel->setVisible(items.deleted.isEmpty());
         self.tableView()->reloadData();
         self.updateButtons();

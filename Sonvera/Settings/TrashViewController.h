@@ -8,6 +8,8 @@
 
 #include <optional>
 
+class QLabel;
+
 /// Deleted memos, which can be restored until their day of removal. What the toolbar does, it does to the
 /// checked ones. The copies that recordings leave in the trash, in case their memos get damaged, stand apart:
 /// nobody has deleted them.
@@ -52,6 +54,8 @@ private:
     };
     struct Items {
         QList<Item> deleted, copies;
+        /// Why they can't be told.
+        Error problem;
     };
     static Items loadItems(bool isRecording);
     const QList<Item> &itemsIn(int section) const { return section == 0 ? m_items.deleted : m_items.copies; }
@@ -68,7 +72,7 @@ private:
 
     static std::optional<quint64> s_size;
     KTUISettingsValues m_defaults;
-    QWidget *m_emptyLabel = nullptr;
+    QLabel *m_emptyLabel = nullptr;
     Items m_items;
     bool m_isLoaded = false;
     std::shared_ptr<BarButtonItem> m_restore, m_delete, m_empty;

@@ -22,7 +22,7 @@ QString uidOf(const Url &file) {
 
 TrashedFiles::TrashedFiles() {
     const auto trash = KTNSFileManagerTrash::defaultManager();
-    trash->contentsOfDirectoryAtURL(KTNSFileManagerTrash::localURLForFileName({}), nullptr, &m_items);
+    trash->contentsOfDirectoryAtURL(KTNSFileManagerTrash::localURLForFileName({}), &m_error, &m_items);
     const Url folder = trash->baseURL();
     for (const QVariantMap &item : std::as_const(m_items)) {
         const File file{folder.appendingPathComponent(item.value(KTNSFileName).toString()),

@@ -9,6 +9,8 @@
 class TrashedFiles {
 public:
     TrashedFiles();
+    /// Why nothing is known of the trash; none if it could be read.
+    const Error &error() const { return m_error; }
     /// As the trash lists them.
     const KTNSFileManager::AttributesList &items() const { return m_items; }
     /// Where a file lay before; empty when that isn't known.
@@ -25,6 +27,7 @@ private:
         QString formerPath;
         double date = 0;
     };
+    Error m_error;
     KTNSFileManager::AttributesList m_items;
     QHash<Url, File> m_files;
     QMultiHash<QString, File> m_byFormerPath;
