@@ -13,11 +13,6 @@
 #include "Sonvera/Sending/MemoSending.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
-namespace {
-/// The default destination that can't be used, once the user knows.
-const QString toldDestinationKey = u"ToldSendServer"_s;
-} // namespace
-
 void RootViewControllerManager::init(
     const RecordingList::Pointer &list, const RecordingSession::Pointer &session) {
     m_list = list;
@@ -201,16 +196,12 @@ KTNSProgress::Pointer RootViewControllerManager::sendRecordingsToDefaultDestinat
     const QList<Recording::Pointer> &recordings) {
     Error error;
     const auto progress = MemoSending::sendToDefaultDestination(m_coordinator, recordings, m_root, &error);
-    Defaults &settings = UserDefaults::standardUserDefaults();
-    // Once for each cause; after a success, anew.
+    // Once for each cause; after a success, or a restart, anew.
     const QString told =
         error ? error.localizedDescription() + u'\n' + UserDefaults::defaultSendServerDescription()
               : QString();
-    if (progress)
-        settings.remove(toldDestinationKey);
-    if (progress || !error || settings.string(toldDestinationKey) == told)
+    if (std::exchange(m_toldDestination, told) == told || progress || !error)
         return progress;
-    settings.set(toldDestinationKey, told);
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
         localizedText(u"Send-NoDestination"_s), error.localizedDescription(), Alert::Style::Alert);

@@ -68,6 +68,8 @@ private:
     bool m_isFilled = false;
     /// That memo; another one may be loaded since.
     std::weak_ptr<Recording> m_filledMemo;
+    /// Why recordings aren't sent, as the user has been told.
+    QString m_toldDestination;
     /// The user has chosen one before, or deleted it.
     bool m_hasChosen = false;
 };
