@@ -379,12 +379,11 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
     auto *screens = RootScreens::shared();
     if (!screens || recording->hasReadPreventingProgress())
         return;
-    // Where the memo isn't seen beside the list, a press only opens it.
-    const bool isSeen = recording == m_coordinator->recording() && screens->presentationDoneInPopover();
+    const bool isLoaded = recording == m_coordinator->recording();
     if (m_coordinator->isOpenForRecording(*recording))
         screens->presentRecordingAndStartRecording(recording, false);
     else
-        screens->presentRecordingAndStartPlaying(recording, isSeen);
+        screens->presentRecordingAndStartPlaying(recording, isLoaded);
 }
 
 // Selecting and deleting

@@ -127,7 +127,7 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     screens->calls.clear();
     screens->hasTwoColumns = false;
     click(first);
-    EXPECT_EQ(screens->calls, QStringList{u"show First"_s});
+    EXPECT_EQ(screens->calls, QStringList{u"play First"_s});
 
     screens->calls.clear();
     load(second, RecordingAudioManager::RecordingMode);
