@@ -456,7 +456,8 @@ void TableView::focusInEvent(QFocusEvent *event) {
         m_isCurrentGuessed = !m_showsCurrent && !contains(m_currentPlace);
         m_current = firstCurrent();
     }
-    setCurrent(m_current, m_showsCurrent);
+    // Who comes back from another window finds the list where he has scrolled it.
+    setCurrent(m_current, m_showsCurrent && event->reason() != Qt::ActiveWindowFocusReason);
     // Qt tells of the list itself after this.
     MainLoop::shared().post([self = QPointer(this)] {
         if (self)

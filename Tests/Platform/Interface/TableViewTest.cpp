@@ -356,6 +356,11 @@ TEST_F(TableViewTest, TheKeyboardComesBackToARowInView) {
     table->scrollToRow({0, 0}, TableView::Scroll::Nearest, false);
     table->setFocus(Qt::TabFocusReason);
     EXPECT_TRUE(shown().contains("99"));
+    // Another window had it, and the mouse has scrolled the list before.
+    table->scrollToRow({0, 0}, TableView::Scroll::Nearest, false);
+    QFocusEvent comesBack(QEvent::FocusIn, Qt::ActiveWindowFocusReason);
+    QApplication::sendEvent(table, &comesBack);
+    EXPECT_TRUE(shown().contains("0"));
     // Meanwhile the user was shown another.
     other.setFocus();
     table->goOnFrom({0, 50});
