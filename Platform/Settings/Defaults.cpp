@@ -217,7 +217,7 @@ struct Defaults::Private : std::enable_shared_from_this<Private> {
                                    FileManager::defaultManager().createFolder(QFileInfo(path).path(), true) &&
                                    PropertyList::writeFile(values, path, PropertyList::Format::Binary);
         if (std::exchange(couldWrite, isFileWritten) && !isFileWritten)
-            note(Trouble::Unsaved);
+            note(isReadable ? Trouble::Unsaved : Trouble::Unread);
         if (isFileWritten)
             writtenChange = current;
         return isFileWritten;

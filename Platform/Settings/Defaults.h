@@ -64,6 +64,7 @@ public:
     /// What the user has to know of the file. It is told once for each time that it begins.
     enum class Trouble {
         Damaged,       ///< All settings began anew; the old file has been set aside.
+        Unread,        ///< There is a file, but for now it counts as empty. Changes are kept in memory only.
         Unsaved,       ///< Changes are kept in memory only.
         UnsavedSecret, ///< The user's secrets can't be reached; one that was set is kept in memory only.
     };

@@ -86,7 +86,7 @@ const std::shared_ptr<SetupManager> &SetupManager::sharedManager() {
 }
 
 void SetupManager::init() {
-    m_isFirstRun = !UserDefaults::firstRunDate();
+    m_isFirstRun = !UserDefaults::firstRunDate() && UserDefaults::standardUserDefaults().isFileRead();
     m_badge = std::make_shared<Badge>();
 }
 
@@ -150,6 +150,9 @@ bool SetupManager::prepareFolders(Error *error) {
 }
 
 void SetupManager::upgrade(const RecordingListWithDBStorage::Pointer &list) {
+    // The next start can tell which version ran last.
+    if (!UserDefaults::standardUserDefaults().isFileRead())
+        return;
     if (m_isFirstRun) {
         UserDefaults::setRecordingsFormat(u"2.0.0"_s);
     } else {

@@ -89,6 +89,8 @@ void tellSettingsTrouble(Defaults::Trouble trouble) {
     switch (trouble) {
     case Defaults::Trouble::Damaged:
         return tell(u"Launch-DamagedSettingsTitle"_s, u"Launch-DamagedSettingsMessage"_s);
+    case Defaults::Trouble::Unread:
+        return tell(u"Launch-UnreadSettingsTitle"_s, u"Launch-UnreadSettingsMessage"_s);
     case Defaults::Trouble::Unsaved:
         return tell(u"Launch-UnsavedSettingsTitle"_s, u"Launch-UnsavedSettingsMessage"_s);
     case Defaults::Trouble::UnsavedSecret:

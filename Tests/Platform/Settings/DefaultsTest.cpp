@@ -205,8 +205,12 @@ TEST_F(DefaultsTest, ReadsAFileThatWasOutOfReachAtFirst) {
     Defaults(away).set(second, 1);
     ASSERT_TRUE(QFile::link(path, path));
     Defaults defaults(path);
+    QList<Defaults::Trouble> troubles;
+    defaults.setTroubleHandler([&](Defaults::Trouble trouble) { troubles << trouble; });
     defaults.set(second, 2);
     EXPECT_FALSE(defaults.synchronize());
+    EXPECT_FALSE(defaults.isFileRead());
+    EXPECT_EQ(troubles, QList{Defaults::Trouble::Unread});
     ASSERT_TRUE(QFile::remove(path) && QFile::rename(away, path));
     EXPECT_TRUE(defaults.synchronize());
     EXPECT_EQ(Defaults(path).dictionary(), (QVariantMap{{first, 1}, {second, 2}}));
