@@ -204,6 +204,7 @@ Recording::Pointer RecordingList::Return::run(const RecordingList::Pointer &list
         while (move != m_memo.moves.begin()) {
             --move;
             moveFile(move->second, move->first, list);
+            CoveredFiles::forget(move->second.lastPathComponent());
         }
         return nullptr;
     }
