@@ -82,6 +82,7 @@ void BookmarksViewController::viewWillAppear(bool animated) {
 
 void BookmarksViewController::viewDidAppear(bool animated) {
     KTUIObservingTableView::viewDidAppear(animated);
+    m_editedUid.clear();
     m_observer = std::make_unique<QObject>();
     observeFor(m_observer.get(), m_coordinator, RecordingAudioManager::recordingKey,
         [this](const Change &) { showBookmarks(); });

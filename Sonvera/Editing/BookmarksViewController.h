@@ -36,6 +36,7 @@ private:
     BookmarkList::Pointer m_bookmarks;
     KTUILabel *m_emptyLabel = nullptr;
     std::map<Bookmark::Pointer, QImage> m_thumbnails;
+    /// Until the list is back, and with it the keyboard.
     QString m_editedUid;
     /// While the screen is seen.
     std::unique_ptr<QObject> m_observer;

@@ -60,6 +60,17 @@ TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
     EXPECT_TRUE(screen->isViewInWindow()) << "the list is back";
     QTest::keyClick(screen->tableView(), Qt::Key_Return);
     EXPECT_EQ(coordinator->position(), 5) << "so is the keyboard";
+    // After a press, it's there.
+    for (const double position : {6, 7})
+        memo->bookmarks()->addBookmarkAtPosition(position);
+    settle();
+    TableView *table = screen->tableView();
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({0, 2}).center());
+    for (int press = 0; press < 2; ++press) {
+        QTest::keyClick(table, Qt::Key_Delete);
+        settle();
+    }
+    EXPECT_EQ(linesOf(memo), QStringList({"0:05 one", "0:06"}));
 }
 
 TEST_F(BookmarksTest, FollowsToTheNextMemo) {
