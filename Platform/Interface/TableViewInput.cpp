@@ -452,6 +452,9 @@ void TableView::focusInEvent(QFocusEvent *event) {
     QAbstractScrollArea::focusInEvent(event);
     if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
         m_showsCurrent = true;
+    // What is pressed must stay below the mouse.
+    else if (event->reason() == Qt::MouseFocusReason)
+        m_showsCurrent = false;
     if (!contains(m_current)) {
         m_isCurrentGuessed = !m_showsCurrent && !contains(m_currentPlace);
         m_current = firstCurrent();

@@ -367,6 +367,11 @@ TEST_F(TableViewTest, TheKeyboardComesBackToARowInView) {
     table->setFocus(Qt::TabFocusReason);
     QTest::keyClick(table, Qt::Key_Return);
     EXPECT_EQ(names->log, (QStringList{"select 50"}));
+    // A press hits what the user sees.
+    other.setFocus();
+    table->scrollToRow({0, 0}, TableView::Scroll::Nearest, false);
+    click(1);
+    EXPECT_EQ(names->log.last(), "select 1");
 }
 
 TEST_F(TableViewTest, KeysActOnTheRowWhoseControlWasPressed) {
