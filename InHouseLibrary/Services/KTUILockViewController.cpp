@@ -298,7 +298,8 @@ void Lock::setNewCode(const QString &code) {
         whileAlive(this, [round = m_round, code](Lock &self, const Error &error) {
             if (self.m_round != round)
                 return;
-            const QString value = KTNSLockCodesManager::secureChecksumForString(code);
+            // Without the secret, that would ask for the keyring again, and the window would wait for it.
+            const QString value = error ? QString() : KTNSLockCodesManager::secureChecksumForString(code);
             // Without a checksum, the code would be stored as none.
             if (error || value.isEmpty()) {
                 self.showScreen(Screen::NewCode);
