@@ -133,20 +133,22 @@ void KTNSHTTPAuthenticationManager::replyUnauthorizedRequest(const KTNSHTTPReque
         KTNSData64::dataWithData(format("<html><body>%@</body></html>", text.toHtmlEscaped()).toUtf8()));
 }
 
-// A nonce is the second in which it was made, with a signature.
+// A nonce is the second in which it was made and something random, with a signature. Each client counts its
+// requests from one, so that no two may get the same.
 
 QString KTNSHTTPAuthenticationManager::newNonce() const {
-    const QString moment = QString::number(qint64(MainLoop::shared().uptime()), 16);
-    return moment + u'-' + signature(moment);
+    const QString made = QString::number(qint64(MainLoop::shared().uptime()), 16) + u'-' +
+                         QString::fromLatin1(randomBytes(8).toHex());
+    return made + u'-' + signature(made);
 }
 
-QString KTNSHTTPAuthenticationManager::signature(const QString &moment) const {
+QString KTNSHTTPAuthenticationManager::signature(const QString &made) const {
     return QString::fromLatin1(
-        QMessageAuthenticationCode::hash(moment.toLatin1(), m_secret, QCryptographicHash::Sha256).toHex());
+        QMessageAuthenticationCode::hash(made.toLatin1(), m_secret, QCryptographicHash::Sha256).toHex());
 }
 
 bool KTNSHTTPAuthenticationManager::isRecent(const QString &nonce) const {
-    const QString moment = nonce.section(u'-', 0, 0);
-    return double(moment.toLongLong(nullptr, 16)) + nonceLife > MainLoop::shared().uptime() &&
-           nonce.section(u'-', 1) == signature(moment);
+    const QString second = nonce.section(u'-', 0, 0);
+    return double(second.toLongLong(nullptr, 16)) + nonceLife > MainLoop::shared().uptime() &&
+           nonce.section(u'-', 2) == signature(nonce.section(u'-', 0, 1));
 }

@@ -42,7 +42,7 @@ private:
     Login digestLogin(const KTNSHTTPRequest::Pointer &request);
     bool isBasicLogin(const KTNSHTTPRequest::Pointer &request);
     QString newNonce() const;
-    QString signature(const QString &moment) const;
+    QString signature(const QString &made) const;
     bool isRecent(const QString &nonce) const;
     /// Whether nobody has used that count yet, or just now for the same request.
     bool takeCount(const QString &nonce, quint64 count, bool mayBeRepeated);

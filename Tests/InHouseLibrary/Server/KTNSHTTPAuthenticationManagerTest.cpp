@@ -70,6 +70,8 @@ TEST_F(KTNSHTTPAuthenticationManagerTest, LetsInWhoKnowsThePassword) {
 
 TEST_F(KTNSHTTPAuthenticationManagerTest, AsksAgainWithoutAskingTheUser) {
     const QString nonce = newNonce();
+    // Another client that begins in the same second counts for itself.
+    EXPECT_NE(newNonce(), nonce);
     const auto answers = [&](const QStringList &counts) {
         QByteArray requests;
         for (const QString &count : counts)
