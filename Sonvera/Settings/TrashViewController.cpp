@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controls/KTUILabel.h"
@@ -172,11 +173,24 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     items.deleted.removeIf([&](const Item &item) { return parts.contains(item.file); });
     for (Item &item : items.deleted)
         item.title = titleOf(item.file, item.title);
-    // What was deleted last stands first.
-    for (QList<Item> *part : {&items.deleted, &items.copies})
+    // What was deleted last stands first, and what was deleted together by name.
+    for (QList<Item> *part : {&items.deleted, &items.copies}) {
         std::stable_sort(part->begin(), part->end(), [](const Item &one, const Item &other) {
             return one.removalDate && (!other.removalDate || *other.removalDate < *one.removalDate);
         });
+        for (auto begin = part->begin(); begin != part->end();) {
+            auto end = std::adjacent_find(begin, part->end(), [](const Item &one, const Item &next) {
+                return one.removalDate &&
+                       (!next.removalDate || one.removalDate->secondsSince(*next.removalDate) > 1);
+            });
+            if (end != part->end())
+                ++end;
+            std::stable_sort(begin, end, [](const Item &one, const Item &other) {
+                return localizedCaseInsensitiveCompare(one.title, other.title) < 0;
+            });
+            begin = end;
+        }
+    }
     return items;
 }
 

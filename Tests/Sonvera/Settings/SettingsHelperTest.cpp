@@ -225,6 +225,10 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     FileManager::defaultManager().writeFile("colours", picture);
     const auto trash = KTNSFileManagerTrash::defaultManager();
     ASSERT_TRUE(wait([&] { return trash->recentList()->count() == 3; }));
+    const Date together = Date::now().addingSeconds(-60);
+    // The newest stands first, and becomes the oldest.
+    for (const double seconds : {0.0, 0.1, 0.2})
+        trash->recentList()->setDate(together.addingSeconds(seconds), 0);
     trash->urlForTrashingItemAtFileURL(Url::fromFilePath(picture, false));
 
     const auto screen = make<TrashViewController>();
@@ -237,7 +241,7 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
         return names;
     };
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 4; }));
-    EXPECT_THAT(names(), UnorderedElementsAre(u"Walk"_s, u"Sea"_s, u"Choir"_s, u"Picture"_s));
+    EXPECT_THAT(names(), ElementsAre(u"Picture"_s, u"Choir"_s, u"Sea"_s, u"Walk"_s));
     EXPECT_TRUE(table->cellForRow({0, 0})->detailText().startsWith(u"Will be deleted on "));
     const auto check = [&](const QStringList &wanted) {
         for (int row = 0; row < table->numberOfRows(0); ++row) {
