@@ -62,7 +62,6 @@ QWidget *Editor::loadView() {
 
 void Editor::viewDidLoad() {
     TextEditViewController::viewDidLoad();
-    textView()->setPlaceholderText(localizedText("Transcript-Empty"));
     show(std::exchange(m_latestTranscription, {}));
     updateViewForState();
 }
@@ -202,6 +201,7 @@ void Editor::updateViewForState() {
             0);
     if (textView()->isReadOnly() != isWaiting())
         textView()->setReadOnly(isWaiting());
+    textView()->setPlaceholderText(isWaiting() ? QString() : localizedText("Transcript-Empty"));
     m_progressView->setVisible(isTranscribing);
     updateProgressView();
 }
