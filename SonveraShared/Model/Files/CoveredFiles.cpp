@@ -43,6 +43,11 @@ void CoveredFiles::forget(const QString &fileName) {
     FileManager::defaultManager().removeItem(placeOf(fileName));
 }
 
+Url CoveredFiles::find(const QString &fileName) {
+    const QString place = placeOf(fileName);
+    return FileManager::defaultManager().fileExists(place) ? Url::fromFilePath(place, false) : Url();
+}
+
 void CoveredFiles::bringBack() {
     FileManager &files = FileManager::defaultManager();
     const QStringList names = files.contentsOfFolder(folder());

@@ -80,6 +80,16 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
     bool isDone = false;
     const auto remove = [&](const Url &place) {
         const auto trash = KTNSFileManagerTrash::defaultManager();
+        const auto take = [&](const Url &url, const Url &origin) {
+            error = {};
+            if (file.trash == FileRemoval::Never)
+                FileManager::defaultManager().removeItem(url.path(), &error);
+            else if (file.trash == FileRemoval::Always)
+                *trashed = trash->urlForMovingItemIntoTrash(url, origin, &error);
+            else
+                *trashed = trash->urlForTrashingItemAtFileURL(url, origin, &error);
+            return isDone = !error;
+        };
         // Others may rename the file at any moment.
         for (Url url = place; url; url = renamedFile(file, list)) {
             bool isFolder = false;
@@ -91,20 +101,18 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
                 return;
             if (*isAnother)
                 break;
-            error = {};
-            if (file.trash == FileRemoval::Never)
-                FileManager::defaultManager().removeItem(url.path(), &error);
-            else if (file.trash == FileRemoval::Always)
-                *trashed = trash->urlForMovingItemIntoTrash(url, {}, &error);
-            else
-                *trashed = trash->urlForTrashingItemAtFileURL(url, {}, &error);
-            isDone = !error;
-            if (isDone)
+            if (take(url, {}))
                 return;
             if (KT_fileExistsAtURL(url)) {
                 fail(problem, error);
                 return;
             }
+        }
+        // One that is still to get there would bring the memo back.
+        if (const Url kept = CoveredFiles::find(place.lastPathComponent());
+            kept && (isKnown || isAnotherFile(kept, file, list, &error) == false)) {
+            take(kept, place);
+            return;
         }
         // A folder that is out of reach still has it.
         isDone = KT_fileExistsAtURL(place) || hasMemoFileGone(place);

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 
 #include <QtEndian>
@@ -117,7 +118,8 @@ bool hasMemoFileGone(const Url &url) {
     if (KT_isUbiquitous(url))
         return MemoFolders::isCloudFolderInReach();
     const bool isMemo = url.deletingLastPathComponent().path() == MemoFolders::localReferenceURL().path();
-    return isFolder(parentOf(path)) && (!isMemo || MemoFolders::isLocalFolderInReach());
+    return isFolder(parentOf(path)) &&
+           (!isMemo || (MemoFolders::isLocalFolderInReach() && !CoveredFiles::find(url.lastPathComponent())));
 }
 
 bool isMemoFileName(const QString &name) {

@@ -170,9 +170,25 @@ TEST_F(MemoImportTest, KeepsWhatComesWhileTheDiskWithTheMemosIsAway) {
         return memo->commitSynchronously(true);
     };
     ASSERT_TRUE(disconnect());
-    const auto memo = MemoImport::takeFetchedFile(list, file(u"Trip.m4a"_s).path(), u"Trip.m4a"_s, nullptr);
+    const auto take = [&](const QString &name) {
+        return MemoImport::takeFetchedFile(list, file(name).path(), name, nullptr);
+    };
+    const auto memo = take(u"Trip.m4a"_s), deleted = take(u"Deleted.m4a"_s);
     finishMemoWork();
-    ASSERT_TRUE(memo && addBookmark(memo, u"bridge"_s) && connect());
+    ASSERT_TRUE(memo && deleted && addBookmark(memo, u"bridge"_s));
+    {
+        const RefusingDisk full(documents, ENOSPC);
+        ASSERT_TRUE(connect());
+        EXPECT_TRUE(list->arrayCopy().contains(memo)) << "It waits for room";
+        list->eraseAndRemoveRecording(deleted);
+        finishMemoWork();
+    }
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    EXPECT_TRUE(QFile::exists(trash->baseURL().appendingPathComponent(u"Deleted.m4a"_s).path()));
+    EXPECT_TRUE(trash->emptyTrashAndReturnError());
+    list->updateAndAddRecordingsForReferenceLocations();
+    finishMemoWork();
+    EXPECT_EQ(list->recordingForFileName(u"Deleted.m4a"_s), nullptr);
     EXPECT_TRUE(list->arrayCopy().contains(memo));
     EXPECT_TRUE(QFile::exists(memo->currentURL().path()));
     EXPECT_EQ(memo->bookmarks()->count(), 1);
