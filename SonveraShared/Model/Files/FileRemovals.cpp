@@ -110,7 +110,7 @@ bool removeFile(const FileRemoval &file, const std::shared_ptr<RecordingList> &l
         }
         // One that is still to get there would bring the memo back.
         if (const Url kept = CoveredFiles::find(place.lastPathComponent());
-            kept && (isKnown || isAnotherFile(kept, file, list, &error) == false)) {
+            kept && isAnotherFile(kept, file, list, &error) == false) {
             take(kept, place);
             return;
         }
