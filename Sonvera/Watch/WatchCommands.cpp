@@ -115,9 +115,10 @@ void ParentApplicationManager::executeAddMarkerCommand(const QVariantMap &messag
     // The watch's clock may be ahead.
     if (isNumber(date) && m_coordinator && m_coordinator->isRunning())
         offset = std::max(0.0, -Date(date.toDouble()).secondsSinceNow());
-    if (m_coordinator)
-        m_coordinator->addBookmarkWithOffset(offset);
-    answer(reply);
+    if (m_coordinator && m_coordinator->addBookmarkWithOffset(offset))
+        answer(reply);
+    else
+        refuse(reply, u"No memo is open"_s);
 }
 
 void ParentApplicationManager::executePlayRecordPauseCommand(const QVariantMap &, const Reply &reply) {
