@@ -29,7 +29,9 @@ KTNSProgress::Pointer RecordingList::updateAndAddUbiquitousRecordings() {
     const auto update = [this](const KTNSProgress::Pointer &progress) {
         if (!m_useiCloud)
             return;
-        if (!knowsItsRecordings() || !prepareCloudFolder())
+        if (!knowsItsRecordings())
+            return progress->setError(Error::cocoa(CocoaError::FileReadUnknown));
+        if (!prepareCloudFolder())
             return progress->setError(Error::cocoa(CocoaError::UbiquityServerNotAvailable));
         MemoWork::iCloudLogger()->debug("Listing content in iCloud");
         if (Error error; updateAndAddRecordings(true, &error), error)
