@@ -260,7 +260,7 @@ Error Recording::deleteFiles(QList<Deletion> deletions) {
             return error;
         // What is stored for the files of so many is given to the trash at once. Its whole list is saved each
         // time, which takes the longer the more it has. After a crash, the next start finds those by their
-        // numbers that the list lacks; on another disk they got new ones.
+        // numbers that the list lacks; on another disk they got new ones, and not all files name their memos.
         const qsizetype together = isOnDiskOfTrash(deletions.first().files.value(0).path)
                                        ? std::max<qsizetype>(10'000, trash->count() * 4)
                                        : 100;

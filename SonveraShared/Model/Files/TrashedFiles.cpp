@@ -44,7 +44,13 @@ Url TrashedFiles::placeOf(const FileRemoval &removed) const {
         if (own == uid || (extras && extras->isEmpty()))
             return file.url;
     }
-    return removed.number == 0 ? Url() : m_byNumber.value(removed.number);
+    if (const Url known = removed.number == 0 ? Url() : m_byNumber.value(removed.number))
+        return known;
+    // What came from another disk got another number.
+    if (m_byUid.isEmpty())
+        for (const Url &file : m_byNumber)
+            m_byUid.insert(uidOf(file), file);
+    return uid.isEmpty() ? Url() : m_byUid.value(uid);
 }
 
 QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &editList) const {

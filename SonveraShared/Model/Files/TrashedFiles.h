@@ -33,4 +33,6 @@ private:
     QMultiHash<QString, File> m_byFormerPath;
     /// Those whose former places aren't known.
     QHash<quint64, Url> m_byNumber;
+    /// The same ones. Reading them all takes a while, and is rarely needed.
+    mutable QHash<QString, Url> m_byUid;
 };

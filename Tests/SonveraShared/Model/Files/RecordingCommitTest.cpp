@@ -719,9 +719,11 @@ TEST_F(RecordingCommitTest, WhatLayBesideAFileFollowsItIntoTheTrashAtTheNextStar
 TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
     const auto lifecycle = AppLifecycle::shared();
     const QList memos{this->memo(u"quitting 1.m4a"_s), this->memo(u"quitting 2.m4a"_s)};
-    memos[0]->setLastPosition(0.25);
-    for (const auto &memo : memos)
+    for (const auto &memo : memos) {
+        memo->setTags(u"\"t\""_s);
+        memo->setLastPosition(0.25);
         ASSERT_TRUE(memo->commitSynchronously(true));
+    }
     const QList places{memos[0]->currentURL(), memos[1]->currentURL()};
     const auto state = lifecycle->state();
     lifecycle->setState(AppLifecycle::State::Terminating);
@@ -730,17 +732,26 @@ TEST_F(RecordingCommitTest, WhoeverQuitsWhileMemosAreDeletedKeepsNoneOfThem) {
     lifecycle->setState(state);
     EXPECT_TRUE(KT_fileExistsAtURL(places[0]) && KT_fileExistsAtURL(places[1]));
 
+    // One had just come to the trash from another disk.
+    const auto trashed = [](const Url &place) {
+        return KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(
+            place.lastPathComponent());
+    };
+    ASSERT_TRUE(QFile::copy(places[1].path(), trashed(places[1]).path()));
+    ASSERT_TRUE(QFile::remove(places[1].path()));
+    memos[1]->setFileName({}, false);
+
     const auto next = make<RecordingListWithDBStorage>(path);
     EXPECT_TRUE(next->isEmpty());
     drain();
-    EXPECT_FALSE(KT_fileExistsAtURL(places[0]) || KT_fileExistsAtURL(places[1]));
-    const Url trashed = KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(
-        places[0].lastPathComponent());
-    EXPECT_TRUE(KT_fileExistsAtURL(trashed));
-    EXPECT_EQ(MemoExtras::extrasInTrash(trashed)
-                  ->value(MemoExtras::informationKey)
-                  .toMap()[Recording::lastPositionKey],
-        0.25);
+    for (const Url &place : places) {
+        EXPECT_FALSE(KT_fileExistsAtURL(place));
+        EXPECT_TRUE(KT_fileExistsAtURL(trashed(place)));
+        EXPECT_EQ(MemoExtras::extrasInTrash(trashed(place))
+                      ->value(MemoExtras::informationKey)
+                      .toMap()[Recording::lastPositionKey],
+            0.25);
+    }
 }
 
 TEST_F(RecordingCommitTest, RepairsAnInterruptedRecordingOnce) {
