@@ -10,7 +10,8 @@ WorkNotes folder() {
 
 MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identifier) {
     MissingWords::Note note = {identifier, dictionary.value(u"recording"_s).toString(),
-        dictionary.value(u"service"_s).toString(), dictionary.value(u"isWholeMemo"_s).toBool(), {}};
+        dictionary.value(u"service"_s).toString(), dictionary.value(u"isWholeMemo"_s).toBool(), {},
+        dictionary.value(u"isDownloading"_s).toBool()};
     const QVariantList numbers = dictionary.value(u"stretches"_s).toList();
     double heard = 0;
     for (qsizetype index = 0; index + 1 < numbers.size(); index += 2) {
@@ -41,7 +42,7 @@ void MissingWords::write(const Note &note) {
         numbers << stretch.position << stretch.length;
     const QVariantMap dictionary = {{u"recording"_s, note.recordingUid},
         {u"service"_s, note.serviceIdentifier}, {u"isWholeMemo"_s, note.isWholeMemo},
-        {u"stretches"_s, numbers}};
+        {u"stretches"_s, numbers}, {u"isDownloading"_s, note.isDownloading}};
     folder().write(note.identifier, dictionary, WorkNotes::Outlives::PowerLoss);
 }
 

@@ -25,6 +25,8 @@ struct Note {
     bool isWholeMemo = false;
     /// One after the other in what is heard.
     QList<HeardStretch> stretches;
+    /// What hears them was still being downloaded.
+    bool isDownloading = false;
 };
 
 void write(const Note &note);

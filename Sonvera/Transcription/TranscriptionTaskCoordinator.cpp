@@ -64,7 +64,8 @@ void Task::beginUnfinishedTasks(const RecordingList::Pointer &list) {
                 SVSpeechRecognizer::fetchServiceWithIdentifier(note.serviceIdentifier,
                     [recording, note](const SVSpeechRecognizerService::Pointer &service) {
                         // A model that has gone may come back.
-                        if (!service || !service->isPrepared() || recording->transcriptionProgress())
+                        if (!service || !(service->isPrepared() || note.isDownloading) ||
+                            recording->transcriptionProgress())
                             return;
                         const auto task = make<Task>(nullptr, recording);
                         task->m_note = note.identifier;
@@ -131,6 +132,7 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
 
     if (service->isPrepared())
         return recognize(service);
+    writeNote(*service, true);
     const auto preparation = service->prepare();
     follow(preparation, 0, 0.5);
     preparation->addProgressListeningBlock([self, service](const KTNSProgress::Pointer &preparation) {
@@ -140,15 +142,19 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     });
 }
 
+/// The next start goes on when the program ends before the words have come.
+void Task::writeNote(const SVSpeechRecognizerService &service, bool isDownloading) {
+    if (m_note.isNull())
+        m_note = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    notes()->async([note = MissingWords::Note{m_note, m_recording->uid(), service.identifier(), true, {},
+                        isDownloading}] { MissingWords::write(note); });
+}
+
 void Task::recognize(const SVSpeechRecognizerService::Pointer &service) {
     const auto recognizer = service->recognizer();
     if (!recognizer)
         return finish({}, Error::cocoa(CocoaError::FileReadNoSuchFile));
-    if (m_note.isNull())
-        m_note = QUuid::createUuid().toString(QUuid::WithoutBraces);
-    notes()->async([note = MissingWords::Note{m_note, m_recording->uid(), service->identifier(), true, {}}] {
-        MissingWords::write(note);
-    });
+    writeNote(*service, false);
     const auto request = make<SVSpeechSourceRecognitionRequest>(
         [recording = m_recording](Error *error) { return soundOfMemo(recording, error); });
     const auto self = sharedFrom(this);

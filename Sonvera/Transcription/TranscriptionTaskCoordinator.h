@@ -46,6 +46,7 @@ public:
 
 private:
     void begin(const SVSpeechRecognizerService::Pointer &service);
+    void writeNote(const SVSpeechRecognizerService &service, bool isDownloading);
     void recognize(const SVSpeechRecognizerService::Pointer &service);
     /// Makes a step's progress a stretch of the whole.
     void follow(const KTNSProgress::Pointer &step, float from, float to);

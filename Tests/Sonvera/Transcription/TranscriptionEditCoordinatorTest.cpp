@@ -502,6 +502,34 @@ TEST_F(TranscriptionEditCoordinatorTest, FetchesWhatTheServiceLacks) {
     EXPECT_EQ(textOf(editor->text), "one");
 }
 
+TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithADownloadThatTheLastRunHadBegun) {
+    service->isHere = false;
+    transcribe(open());
+    coordinator->stopCoordinator();
+    ASSERT_TRUE(wait([] { return MissingWords::all().size() == 1; }));
+    MissingWords::Note note = MissingWords::all().first();
+    EXPECT_TRUE(note.isDownloading);
+    service->fetching->setProgressFinishedWithError(Error::cocoa(CocoaError::UserCancelled));
+    ASSERT_TRUE(wait([] { return MissingWords::all().isEmpty(); }));
+
+    // One that was there, and was removed, isn't downloaded unasked.
+    for (const bool isDownloading : {false, true}) {
+        service->fetching = nullptr;
+        note.isDownloading = isDownloading;
+        MissingWords::write(note);
+        TranscriptionTaskCoordinator::beginUnfinishedTasks(list);
+        finishWork();
+        DispatchQueue::global()->drain();
+        settle();
+        EXPECT_EQ(bool(service->fetching), isDownloading);
+    }
+    service->isHere = true;
+    service->fetching->setProgressFinishedWithError();
+    settle();
+    recognizer.hear(u"one"_s, true);
+    EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == u"one"_s; }));
+}
+
 TEST_F(TranscriptionEditCoordinatorTest, SettingsShowWhatIsBeingFetchedAndStopIt) {
     service->isHere = false;
     const QVariantMap setting = {{"Key", "TranscriptionDefaultServiceIdentifier"}, {"Title", "Service"}};
