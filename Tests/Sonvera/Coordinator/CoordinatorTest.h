@@ -124,9 +124,16 @@ protected:
     }
     /// Into another file than the present one, as if that were full.
     void goOnInSecondFile(const Recording &memo) {
-        const qsizetype parts = memo.sourceFileDescriptions().size();
+        const auto files = [&] {
+            QSet<QString> names;
+            for (const SoundPart &part : memo.sourceFileDescriptions())
+                names.insert(part.file.lastPathComponent());
+            return names;
+        };
+        const QSet<QString> former = files();
         coordinator->audioRecorderTargetIsNearlyFull(nullptr);
-        ASSERT_TRUE(wait([&] { return memo.sourceFileDescriptions().size() > parts; }));
+        // What the take has replaced by now goes at the same moment.
+        ASSERT_TRUE(wait([&] { return !former.contains(files()); }));
     }
     /// What the memo plays, as its tones. One of 0 seconds fills what the others leave; answers how long it
     /// is.
