@@ -10,6 +10,7 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <filesystem>
+#include <mutex>
 
 namespace {
 QString folder() {
@@ -49,26 +50,37 @@ Url CoveredFiles::find(const QString &fileName) {
 }
 
 void CoveredFiles::bringBack() {
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
     FileManager &files = FileManager::defaultManager();
     const QStringList names = files.contentsOfFolder(folder());
     if (names.isEmpty() || !MemoFolders::isLocalFolderInReach())
         return;
     for (const QString &name : names) {
-        Url place = Url::fromFilePath(MemoFolders::absoluteFilePathFor(name), false);
-        if (const auto present = files.file(place.path())) {
+        const QString place = MemoFolders::absoluteFilePathFor(name);
+        QString other;
+        Error error;
+        if (const auto present = files.file(place)) {
             // No disk was mounted over it, or else the disk has another file of that name, or an older state.
             const MemoFile kept(Url::fromFilePath(placeOf(name), false));
             const auto latest = files.file(placeOf(name));
-            if (MemoFile(place).isOf(kept.uid, kept.fingerprint) && latest &&
-                latest->modificationDate <= present->modificationDate) {
+            if (MemoFile(Url::fromFilePath(place, false)).isOf(kept.uid, kept.fingerprint) && latest &&
+                (kept.uid.isEmpty() || latest->modificationDate <= present->modificationDate)) {
                 forget(name);
                 continue;
             }
-            place = place.deletingLastPathComponent().appendingPathComponent(
-                MemoFolders::uniqueFileNameWithExtension(
-                    Paths::pathExtension(name), Paths::deletingPathExtension(name)));
+            // Its memo knows this one by its name.
+            other = MemoFolders::absoluteFilePathFor(MemoFolders::uniqueFileNameWithExtension(
+                Paths::pathExtension(name), Paths::deletingPathExtension(name)));
+            if (!files.moveItem(place, other, &error)) {
+                MemoWork::memosLogger()->errorWithError(error);
+                continue;
+            }
         }
-        if (Error error; !files.moveItem(placeOf(name), place.path(), &error))
-            MemoWork::memosLogger()->errorWithError(error);
+        if (files.moveItem(placeOf(name), place, &error))
+            continue;
+        MemoWork::memosLogger()->errorWithError(error);
+        if (!other.isNull())
+            files.moveItem(other, place);
     }
 }

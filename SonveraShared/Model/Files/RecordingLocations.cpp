@@ -229,6 +229,8 @@ QList<FileRemoval> Recording::ownFiles() const {
 }
 
 void Recording::followRename() {
+    // Its disk may just be back.
+    CoveredFiles::bringBack();
     const Url url = currentURL();
     const auto list = recordingList();
     const quint64 known = fileNumber();

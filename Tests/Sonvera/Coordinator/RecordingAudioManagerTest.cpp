@@ -359,10 +359,16 @@ TEST_F(RecordingAudioManagerTest, BringsWhatWasRecordedWhileTheDiskWithTheMemosW
         if (memo == deleted)
             list->eraseAndRemoveRecording(memo);
     }
+    // Nobody has noticed yet that it's back.
+    load(former, Mode::RecordingMode);
+    record(300, 1);
+    load(former, Mode::PlayingMode);
+    former->convertSourceFileDescriptionsToFileWithExtension(u"wav"_s);
+    ASSERT_TRUE(wait([&] { return !former->convertionProgress(); }));
     scan();
     EXPECT_THAT(list->arrayCopy(), testing::UnorderedElementsAre(former, latest));
-    for (const auto &memo : {former, latest})
-        expectSound(*memo, {{440, 1}});
+    expectSound(*former, {{440, 1}, {300, 1}});
+    expectSound(*latest, {{440, 1}});
 }
 
 TEST_F(RecordingAudioManagerTest, LeavesNothingOfATakeThatDidntBegin) {

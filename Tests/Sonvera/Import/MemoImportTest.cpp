@@ -195,11 +195,10 @@ TEST_F(MemoImportTest, KeepsWhatComesWhileTheDiskWithTheMemosIsAway) {
 
     // Its former file is still where the disk is mounted.
     ASSERT_TRUE(disconnect() && addBookmark(memo, u"mill"_s) && connect());
-    QStringList texts;
-    for (const auto &one : list->arrayCopy())
-        for (const auto &bookmark : one->bookmarks()->bookmarks())
-            texts.append(bookmark->text());
-    EXPECT_TRUE(texts.contains(u"mill"_s));
+    const auto bookmarks =
+        RecordingFile::recordingFileWithURL(memo->currentURL())->loadBookmarksAndReturnError();
+    ASSERT_TRUE(bookmarks && bookmarks->count() == 1);
+    EXPECT_EQ(bookmarks->bookmarkAtIndex(0)->text(), u"mill");
 }
 
 TEST_F(MemoImportTest, ShowsNothingInPlaceOfAMemoThatPlays) {
