@@ -252,7 +252,12 @@ std::optional<RecordingAudioManager::OpenFile> RecordingAudioManager::openFile(
         // Whatever happens, nobody takes it for a memo of its own.
         file.isNoted = std::make_shared<Semaphore>();
         isOpen = m_recorder->setNewURL(
-            url, backup, settings, tap, [end = file.isNoted] { end->wait(MostTimeToNote); }, error);
+            url, backup, settings, tap,
+            [end = file.isNoted, name = file.take.fileName] {
+                end->wait(MostTimeToNote);
+                CoveredFiles::begin(name);
+            },
+            error);
     }
     if (isOpen)
         return file;
@@ -344,8 +349,13 @@ void RecordingAudioManager::leaveFile(const Recording::Pointer &recording, OpenF
             const Error error = former.target->waitUntilClosed();
             // Before anybody looks at the file.
             file->access = {};
+            // It may have another name since.
+            const QString name = file->take.isOwnFile ? recording->fileName() : file->take.fileName;
+            // If its disk is back, that has all of it now.
+            if (!error && KT_fileExistsAtURL(MemoFolders::localReferenceURL().appendingPathComponent(name)))
+                CoveredFiles::forget(name);
             if (!file->take.isEmpty)
-                CoveredFiles::keep(file->take.fileName);
+                CoveredFiles::keep(name);
             if (file->hasFailed || file->isPlacedLater || error)
                 TakeNotes::leave(file->take);
             else
@@ -428,6 +438,7 @@ void RecordingAudioManager::splitIfNeeded() {
             [weak = std::weak_ptr(sharedFrom(this)), former = m_recording, recording, title, next] {
                 const Url url = next->access.url();
                 next->names = findNames(*recording, true);
+                CoveredFiles::begin(url.lastPathComponent());
                 next->file = RecorderFile::open(url, settingsFor(*recording, url), &next->error);
                 MainLoop::shared().post([weak, former, recording, title, next] {
                     const auto self = weak.lock();

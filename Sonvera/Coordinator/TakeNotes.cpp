@@ -15,6 +15,7 @@
 #include "Sonvera/Coordinator/SafetyCopies.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
+#include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/CutOffFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
@@ -215,11 +216,15 @@ bool finishNow(
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
         recording->followRename();
+    else
+        CoveredFiles::bringBack();
     // Until the memo names it again, a repaired file would seem to be a new memo.
     const ReservedFileName segment = take.isOwnFile ? nullptr : reserveFileName(take.fileName);
     const auto duration = repairedDuration(fileOf(*recording, take), recording->sampleRate(), lackOfRoom);
     if (!duration)
         return false;
+    if (*duration > 0)
+        CoveredFiles::keep(fileOf(*recording, take).lastPathComponent());
     if (!take.isOwnFile && *duration > 0)
         insertIfMissing(recording, take);
     // Bookmarks that couldn't be read then follow by themselves.

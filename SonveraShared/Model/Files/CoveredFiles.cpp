@@ -2,12 +2,15 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+
+#include <QFile>
 
 #include <filesystem>
 #include <mutex>
@@ -36,6 +39,12 @@ void CoveredFiles::keep(const QString &fileName) {
             "No second name for %@ (%@)", fileName, QString::fromStdString(error.message()));
 }
 
+void CoveredFiles::begin(const QString &fileName) {
+    if (!MemoFolders::isLocalFolderInReach() &&
+        QFile(MemoFolders::absoluteFilePathFor(fileName)).open(QFile::Append))
+        keep(fileName);
+}
+
 void CoveredFiles::move(const QString &fromFileNamed, const QString &toFileNamed) {
     FileManager::defaultManager().moveItem(placeOf(fromFileNamed), placeOf(toFileNamed));
 }
@@ -57,6 +66,9 @@ void CoveredFiles::bringBack() {
     if (names.isEmpty() || !MemoFolders::isLocalFolderInReach())
         return;
     for (const QString &name : names) {
+        // Its recorder brings it back itself.
+        if (DiskFile::isOpenForWriting(placeOf(name)))
+            continue;
         const QString place = MemoFolders::absoluteFilePathFor(name);
         QString other;
         Error error;

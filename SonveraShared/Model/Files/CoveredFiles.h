@@ -8,6 +8,8 @@
 namespace CoveredFiles {
 /// For a file of the folder that is whole. Does nothing while the folder is in reach.
 void keep(const QString &fileName);
+/// The same for a new one that is about to be recorded into: that may be cut off.
+void begin(const QString &fileName);
 void move(const QString &fromFileNamed, const QString &toFileNamed);
 /// It has gone with its memo, or with a part of it, or is elsewhere now.
 void forget(const QString &fileName);

@@ -6,6 +6,7 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/SoundFiles.h"
 
+#include <QDir>
 #include <QProcess>
 
 #include <csignal>
@@ -55,9 +56,14 @@ TEST_F(KilledRecording, DISABLED_Records) {
         // What is noted must be by now.
         ::kill(::getpid(), SIGKILL);
     }
+    if (step.startsWith(u"away")) {
+        // The disk with the memos has a mark; without it, they lie where it's mounted.
+        ASSERT_TRUE(MemoFolders::claimLocalFolder());
+        ASSERT_TRUE(QFile::rename(Containers::documents() + u"/.Sonvera"_s, Containers::home() + u"/mark"_s));
+    }
     const auto memo = newMemo(u"Memo"_s, step.section(u' ', 1));
     load(memo, Mode::RecordingMode);
-    if (step.startsWith(u"record")) {
+    if (step.startsWith(u"record") || step.startsWith(u"away")) {
         go(300, 3);
         memo->bookmarks()->addBookmarkAtPosition(3);
         advance(1);
@@ -213,5 +219,20 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                 EXPECT_FALSE(MemoExtras::bookmarksForFileNamed(memo->fileName(), nullptr));
             }
         }
+    }
+}
+
+TEST(KilledProgram, KeepsWhatWasRecordedWhileTheDiskWithTheMemosWasAway) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
+        SCOPED_TRACE(qPrintable(format));
+        const QTemporaryDir home;
+        ASSERT_NO_FATAL_FAILURE(runUntilKilled(home.path(), u"away "_s + format));
+        const QString folder = home.filePath(u"Documents"_s);
+        ASSERT_TRUE(QFile::rename(folder, home.filePath(u"Covered"_s)) && QDir().mkdir(folder) &&
+                    QFile::rename(home.filePath(u"mark"_s), folder + u"/.Sonvera"_s));
+        Next next(home.path());
+        next.finishWork();
+        ASSERT_EQ(next.list->count(), 1);
+        EXPECT_GT(next.expectSound(*next.list->arrayCopy().first(), {{300, 0}}), 3);
     }
 }
