@@ -66,14 +66,17 @@ bool Recording::load(bool anew, Error *error) {
 
 EditList Recording::withOwnName(const EditList &editList) const {
     const Url own = currentURL();
+    const auto list = recordingList();
     QString formerName;
     double end = 0;
     for (const SoundPart &part : editList) {
         const QString name = part.file.lastPathComponent();
         if (!part.file)
             return editList;
-        if (KT_fileExistsAtURL(part.file) ||
-            KT_fileExistsAtURL(MemoFolders::localReferenceURL().appendingPathComponent(name)))
+        const Url here = MemoFolders::localReferenceURL().appendingPathComponent(name);
+        // Another memo may have got the name since.
+        if ((KT_fileExistsAtURL(part.file) || KT_fileExistsAtURL(here)) &&
+            !(list && list->isFileUsed(here, this)))
             continue;
         // Which one it is can't be told.
         if (!formerName.isEmpty() && name != formerName)

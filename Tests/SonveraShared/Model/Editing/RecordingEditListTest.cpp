@@ -200,9 +200,15 @@ TEST(RecordingEditList, KeepsTheMemosOwnSoundWhenItsFileIsRenamedAndReadAgain) {
     ASSERT_TRUE(memo->commitSynchronously(true));
     ASSERT_TRUE(QFile::rename(memo->currentURL().path(), MemoFolders::absoluteFilePathFor(u"New.m4a"_s)));
     memo->setFileName(u"New.m4a"_s, false);
+    const QStringList parts{u"New.m4a 0+1"_s, u"Former 2.m4a 0+2"_s, u"New.m4a 1+3"_s};
     ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
-    EXPECT_EQ(
-        textOf(memo->soundParts()), (QStringList{u"New.m4a 0+1"_s, u"Former 2.m4a 0+2"_s, u"New.m4a 1+3"_s}));
+    EXPECT_EQ(textOf(memo->soundParts()), parts);
+    // The next recording gets the name that has become free.
+    const auto other = list->addRecording();
+    other->setFileName(u"Former.m4a"_s, false);
+    makeSoundFile(other->currentURL().path(), 1);
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+    EXPECT_EQ(textOf(memo->soundParts()), parts);
     MemoWork::fileOperationQueue()->drain();
 }
 
