@@ -5,6 +5,7 @@
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/BookmarksBar.h"
 #include "Sonvera/PlayBar/ControlRow.h"
@@ -54,8 +55,11 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     m_chevron->addHandler(Control::PrimaryAction, [this] { setOpen(!m_isOpen, true); });
     m_button->addHandler(Control::PrimaryAction, [this] {
         if (!m_coordinator->isOpenForRecording())
-            m_coordinator->toggleStartPause();
-        else if (auto *screens = RootScreens::shared())
+            return m_coordinator->toggleStartPause();
+        // A double click would take back at once what its first press does, and its user would speak
+        // unrecorded.
+        SecondPress::ignore();
+        if (auto *screens = RootScreens::shared())
             screens->toggleRecording();
     });
 

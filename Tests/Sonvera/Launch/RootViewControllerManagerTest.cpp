@@ -176,6 +176,15 @@ TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_TRUE(model.coordinator->isOpenForRecording());
 
+    // A double click does the same as one.
+    const auto *round = QApplication::focusWidget();
+    for (const bool isRunning : {true, false}) {
+        QTest::mouseDClick(
+            window->windowHandle(), Qt::LeftButton, {}, round->mapTo(window.get(), round->rect().center()));
+        settle();
+        EXPECT_EQ(model.coordinator->isRunning(), isRunning);
+    }
+
     // On a phone, from a button of the list's bar, which goes.
     screens->dismissPresentedRecording();
     resize(390);
