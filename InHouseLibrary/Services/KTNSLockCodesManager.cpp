@@ -1,10 +1,8 @@
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
-#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 
 #include <algorithm>
@@ -31,8 +29,6 @@ void KTNSLockCodesManager::init() {
         whileAlive(this, &KTNSLockCodesManager::saveDeactiveDate));
     m_activationNotifier = KTApplicationUtils::addApplicationDidBecomeActiveHandler(
         whileAlive(this, &KTNSLockCodesManager::updateCodesValidity));
-    m_termination = NotificationCenter::defaultCenter().addObserver(
-        AppLifecycle::willTerminate, whileAlive(this, &KTNSLockCodesManager::saveDeactiveDate));
 }
 
 KTNSLockCodesManager::~KTNSLockCodesManager() {

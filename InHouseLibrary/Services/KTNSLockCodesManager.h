@@ -129,5 +129,4 @@ private:
     bool m_isValidityKnown = false;
     std::vector<std::function<void()>> m_whenKnown;
     quint64 m_activationNotifier = 0, m_deactivationNotifier = 0;
-    Observation m_termination;
 };

@@ -7,6 +7,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/Exception.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
 
 #include <QDir>
@@ -77,6 +78,13 @@ TEST_F(KTNSLockCodesManagerTest, ACodeHoldsForAWhileAfterTheApplicationWasLeft) 
         {"soon", 59, [] {}, true},
         {"late", 61, [] {}, false},
         {"restarted", 59, [this] { restart(); }, true},
+        {"closed late, and started again", 1,
+            [this] {
+                MainLoop::shared().advance(61);
+                NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate, AppLifecycle::shared());
+                restart();
+            },
+            false},
         {"the clock was set back", -10, [] {}, false},
         {"validity edited", 59, [] { Defaults::standard().set(KTNSLockCodesManagerCodeValidity, 1e6); },
             false},
