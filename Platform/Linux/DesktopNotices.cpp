@@ -70,7 +70,8 @@ void DesktopNotices::show(const Notice &notice, const std::function<void(quint32
         {u"desktop-entry"_s, Identity::bundleIdentifier}, {u"sound-name"_s, u"message-new-instant"_s}};
     // The summary is plain text everywhere; the body may be read as markup.
     call(u"Notify"_s,
-        {u"Sonvera"_s, notice.replaced, u"audio-input-microphone"_s, notice.text, QString(),
+        {u"Sonvera"_s, notice.replaced, u"audio-input-microphone"_s, notice.summary,
+            notice.body.toHtmlEscaped(),
             notice.openTitle.isNull() ? QStringList() : QStringList{openAction, notice.openTitle}, hints,
             notice.staysUntilClosed ? never : asUsual},
         [shown, opened = notice.opened](const QVariant &answer) {

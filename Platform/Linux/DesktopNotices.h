@@ -8,8 +8,9 @@
 namespace DesktopNotices {
 
 struct Notice {
-    QString text;
-    /// Of one that is shown and gets this text instead; 0 for a new one.
+    /// Some desktops show only one line of it, and the body below.
+    QString summary, body;
+    /// Of one that is shown and says this instead; 0 for a new one.
     quint32 replaced = 0;
     /// Else it goes after a while.
     bool staysUntilClosed = false;

@@ -116,7 +116,7 @@ void NoticeSchedule::settle() {
 void NoticeSchedule::show(const QString &identifier, const ScheduledNotice &notice) {
     quint32 replaced = 0;
     QString openTitle;
-    std::function<QString(const ScheduledNotice &)> textHandler;
+    std::function<NoticeText(const ScheduledNotice &)> textHandler;
     {
         const std::lock_guard lock(monitor());
         replaced = m_shown.value(identifier);
@@ -124,17 +124,17 @@ void NoticeSchedule::show(const QString &identifier, const ScheduledNotice &noti
         textHandler = m_textHandler;
     }
     const auto self = sharedFrom(this);
-    DesktopNotices::show(
-        {textHandler ? textHandler(notice) : notice.text, replaced, notice.staysUntilClosed, openTitle,
-            [self, userInfo = notice.userInfo] {
-                std::function<void(const QVariantMap &)> handler;
-                {
-                    const std::lock_guard lock(self->monitor());
-                    handler = self->m_openHandler;
-                }
-                if (handler)
-                    handler(userInfo);
-            }},
+    const auto [summary, body] = textHandler ? textHandler(notice) : NoticeText{notice.text};
+    DesktopNotices::show({summary, body, replaced, notice.staysUntilClosed, openTitle,
+                             [self, userInfo = notice.userInfo] {
+                                 std::function<void(const QVariantMap &)> handler;
+                                 {
+                                     const std::lock_guard lock(self->monitor());
+                                     handler = self->m_openHandler;
+                                 }
+                                 if (handler)
+                                     handler(userInfo);
+                             }},
         [self, identifier, date = notice.date](quint32 number) { self->wasShown(identifier, date, number); });
 }
 
@@ -196,7 +196,7 @@ void NoticeSchedule::setUpdateHandler(std::function<void()> handler) {
     update();
 }
 
-void NoticeSchedule::setTextHandler(std::function<QString(const ScheduledNotice &)> handler) {
+void NoticeSchedule::setTextHandler(std::function<NoticeText(const ScheduledNotice &)> handler) {
     const std::lock_guard lock(monitor());
     m_textHandler = std::move(handler);
 }

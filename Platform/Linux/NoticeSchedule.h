@@ -21,6 +21,11 @@ struct ScheduledNotice {
     bool staysUntilClosed = false;
 };
 
+/// What a notice says: the summary stands out, and desktops may cut it off after a line.
+struct NoticeText {
+    QString summary, body = {};
+};
+
 /// Notices that wait for their dates, each known by an identifier.
 ///
 /// They are kept on disk until the desktop's notification service has taken them: one that came due while the
@@ -47,7 +52,7 @@ public:
     /// Has it called soon, once for many times.
     void update();
     /// Asked on the main thread, when a notice is shown, for what it says instead of its text.
-    void setTextHandler(std::function<QString(const ScheduledNotice &)> handler);
+    void setTextHandler(std::function<NoticeText(const ScheduledNotice &)> handler);
     /// What opening a notice is called, and who hears of it on the main thread. Notices that are shown before
     /// that can't be opened.
     void setOpenHandler(const QString &title, std::function<void(const QVariantMap &userInfo)> handler);
@@ -66,7 +71,7 @@ private:
     /// The service's numbers of what it shows.
     QHash<QString, quint32> m_shown;
     std::function<void()> m_updateHandler;
-    std::function<QString(const ScheduledNotice &)> m_textHandler;
+    std::function<NoticeText(const ScheduledNotice &)> m_textHandler;
     QString m_openTitle;
     std::function<void(const QVariantMap &)> m_openHandler;
     bool m_isSettling = false;

@@ -4,6 +4,8 @@
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "Platform/Linux/DesktopNotices.h"
 
+#include <QTextBoundaryFinder>
+
 #include <cmath>
 
 namespace {
@@ -23,6 +25,12 @@ QString identifierFor(const QString &uid) {
     return u"Reminder-"_s + uid;
 }
 
+NoticeText withFirstSentenceApart(const QString &text) {
+    const qsizetype end =
+        std::max<qsizetype>(QTextBoundaryFinder(QTextBoundaryFinder::Sentence, text).toNextBoundary(), 0);
+    return {text.first(end).trimmed(), text.sliced(end).trimmed()};
+}
+
 ScheduledNotice reminder(const QString &uid, const QString &body, Date date) {
     return {date, body, {{uidKey, uid}}, true};
 }
@@ -38,12 +46,13 @@ void NotificationManager::init(const std::shared_ptr<NoticeSchedule> &notices) {
     m_notices = notices;
     m_notices->setUpdateHandler(whileAlive(this, &NotificationManager::updateBadge));
     m_notices->setTextHandler([](const ScheduledNotice &notice) {
-        // A notice stays on the desktop, for whoever passes by.
-        const bool isSecret = !uidFromUserInfo(notice.userInfo).isNull() &&
-                              !KTNSLockCodesManager::sharedManager()
+        if (uidFromUserInfo(notice.userInfo).isNull())
+            return withFirstSentenceApart(notice.text);
+        // It's a memo's title, and stays on the desktop, for whoever passes by.
+        const bool isSecret = !KTNSLockCodesManager::sharedManager()
                                    ->lockCodeForCodeKey(KTUILockViewControllerCodeKey)
                                    .isEmpty();
-        return isSecret ? localizedText(u"Notification-Reminder"_s) : notice.text;
+        return NoticeText{isSecret ? localizedText(u"Notification-Reminder"_s) : notice.text};
     });
 }
 

@@ -148,6 +148,15 @@ TEST(Reminders, AppearAfterARestart) {
         },
         30));
     EXPECT_FALSE(shown.contains("Secret")) << shown.constData();
+    NotificationManager::sharedManager()->scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(0);
+    EXPECT_TRUE(MainLoop::shared().runUntil(
+        [&] {
+            shown += daemon.readAll();
+            return shown.contains("summary: 'A recording was cut off.'") &&
+                   shown.contains("What was recorded until then");
+        },
+        30))
+        << shown.constData();
     Defaults::standard().remove(KTUILockViewControllerCodeKey);
     for (QProcess *process : {&daemon, &display}) {
         process->terminate();
