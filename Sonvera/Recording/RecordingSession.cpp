@@ -182,6 +182,9 @@ void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager
 }
 
 void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {
+    // The key may have been meant for another program.
+    if (isRecordingOrWaitingForActivation() && !isUserPresent())
+        NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
     m_starter->stop();
 }
 

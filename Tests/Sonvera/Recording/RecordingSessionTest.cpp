@@ -207,6 +207,8 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         {"unplugged microphone", TakeStarter::AtOnce, [&] { devices->unplug(desk.uid); }},
         {"sound service that hangs", TakeStarter::AtOnce, [&] { devices->setStandingStill(true); }},
         {"while it waits for sound", TakeStarter::BySound, [&] { devices->setStandingStill(true); }},
+        {"media key", TakeStarter::AtOnce, [&] { coordinator->pauseUnseen(); }},
+        {"media key before the sound", TakeStarter::BySound, [&] { coordinator->pauseUnseen(); }},
     };
     const auto isTold = [] {
         return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
