@@ -598,12 +598,16 @@ bool SonveraAppDelegate::continueUserActivity(const UserActivity &activity) {
 }
 
 void SonveraAppDelegate::beginNewMemo() {
-    // Any page may hold a link to this: a recording goes on, and a paused one can, as with the list's button.
+    // Any page may hold a link to this: a recording goes on, and what waits for its sound or for a call's end
+    // still does.
+    if (m_session->isTakeUnderWay())
+        return;
     const Recording::Pointer &open = m_session->recording();
-    if (!open)
-        startAutoRecord();
-    else if (open->duration() <= 0)
-        m_session->record();
+    // An empty one is as good as another.
+    if (open && open->duration() <= 0)
+        return m_session->record();
+    m_session->finish();
+    startAutoRecord();
 }
 
 void SonveraAppDelegate::startAutoRecord() {

@@ -50,7 +50,7 @@ private:
     void observe(const QString &notification, void (SonveraAppDelegate::*call)());
     void makeWindow();
     void addShortcuts();
-    /// Unless one is being recorded, which goes on.
+    /// Closes one that was paused. One that is being recorded goes on instead.
     void beginNewMemo();
 
     RecordingListWithDBStorage::Pointer m_list;

@@ -32,6 +32,10 @@ public:
     const std::shared_ptr<TakeStarter> &starter() const { return m_starter; }
     /// Whether a take runs, or is waited for.
     bool isRecordingOrWaitingForActivation() const { return m_starter->state() != TakeStarter::State::Off; }
+    /// The same, also while a call has the microphone, after which the take goes on.
+    bool isTakeUnderWay() const {
+        return isRecordingOrWaitingForActivation() || (m_recording && m_coordinator->isInterrupted());
+    }
 
     /// Adds a memo to the coordinator's list, with what the settings say of new ones, and opens it for
     /// recording. Null when it can't be made.

@@ -37,7 +37,8 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     int count = 1;
     char name[] = "test", *arguments[] = {name, nullptr};
     const QApplication application(count, arguments);
-    AudioSession::setShared(make<AudioSession>(std::make_shared<SimulatedAudioDevices>()));
+    const auto devices = std::make_shared<SimulatedAudioDevices>();
+    AudioSession::setShared(make<AudioSession>(devices));
     const QTemporaryDir folder;
     saveSound(folder.filePath(u"Über 1.wav"_s), tone({44100, 1}, 20, 440));
     const QString leftOver = KT_sharedTemporaryFileURLWithName({}).deletingLastPathComponent().path();
@@ -147,18 +148,31 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     EXPECT_TRUE(wait([&] { return !window.isLocked(); }));
     EXPECT_EQ(coordinator->mode(), RecordingAudioManager::RecordingMode);
-    // What is opened meanwhile doesn't end the recording.
+    // What is opened meanwhile doesn't end the recording. After a pause by hand, another one begins.
     const auto recorded = coordinator->recording();
-    for (const bool isPaused : {true, false}) {
-        if (isPaused)
-            coordinator->pause();
-        else
-            coordinator->start();
+    ASSERT_TRUE(wait([&] { return coordinator->duration() > 0.1; }));
+    const struct {
+        const char *name;
+        std::function<void()> happens;
+        int newMemos;
+    } states[] = {
+        {"recording", [] {}, 0},
+        {"call", [&] { devices->interrupt(); }, 0},
+        {"paused",
+            [&] {
+                devices->endInterruption(true);
+                coordinator->pause();
+            },
+            1},
+    };
+    for (const auto &[name, happens, newMemos] : states) {
+        SCOPED_TRACE(name);
+        happens();
+        const auto count = list->count() + 1 + newMemos;
         delegate->open(folder.path(), {u"sonvera:///create"_s, u"Über 1.wav"_s});
         ASSERT_TRUE(wait([&] { return list->count() == (isPaused ? 3 : 4); }));
         MainLoop::shared().runPending();
-        EXPECT_EQ(coordinator->isRunning(), !isPaused);
-        EXPECT_EQ(coordinator->recording(), recorded);
+        EXPECT_EQ(coordinator->recording() == recorded, newMemos == 0);
     }
     // What stands in a sheet has reached its memo when the window finds out whether it may go.
     const SQLite::Database database = SQLite::open(list->databasePath(), std::chrono::seconds(5));
