@@ -131,7 +131,7 @@ int main(int argc, char **argv) {
     QSocketNotifier ending(signals, QSocketNotifier::Read);
     QObject::connect(&ending, &QSocketNotifier::activated, [] {
         // Open sheets keep what was entered.
-        QApplication::closeAllWindows();
+        QApplication::quit();
         MainLoop::shared().quit();
     });
     return MainLoop::shared().run();

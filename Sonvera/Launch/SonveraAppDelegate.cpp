@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSSharedThread.h"
 #include "InHouseLibrary/Foundation/Application/KTUIIdleTimerManager.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Settings/KTUILogsViewController.h"
 #include "InHouseLibrary/Services/Actions/KTSCommandDoSetNotification.h"
@@ -148,28 +149,43 @@ private:
     Window *m_window;
     RecordingList::Pointer m_list;
 };
-/// Keeps the window open while the memos' last changes can't be saved, unless its user wants it gone.
+
+/// Keeps the window open while that would end what its user is at, and while the memos' last changes can't be
+/// saved, unless its user wants it gone.
 class CloseGuard : public QObject {
 public:
-    CloseGuard(Window *window, RecordingList::Pointer list)
+    CloseGuard(Window *window, RecordingSession::Pointer session, RecordingList::Pointer list)
         : QObject(window)
         , m_window(window)
+        , m_session(std::move(session))
         , m_list(std::move(list)) {
-        window->installEventFilter(this);
+        qApp->installEventFilter(this);
     }
 
 protected:
-    bool eventFilter(QObject *window, QEvent *event) override {
-        if (event->type() != QEvent::Close || m_closesAnyway)
-            return false;
-        if (m_isSaving) {
+    bool eventFilter(QObject *watched, QEvent *event) override {
+        // Nobody answers when the system ends the program, which closes the window before this call returns.
+        if (event->type() == QEvent::Quit) {
+            m_isEnding = true;
+            MainLoop::shared().post([self = QPointer(this)] {
+                if (self)
+                    self->m_isEnding = false;
+            });
+        }
+        return watched == m_window && event->type() == QEvent::Close && !m_closesAnyway &&
+               keepsOpen(*watched, event);
+    }
+
+private:
+    bool keepsOpen(QObject &window, QEvent *event) {
+        if (m_isSaving || mustAsk()) {
             event->ignore();
             return true;
         }
         const QScopedValueRollback saving(m_isSaving, true);
         // First, open sheets give their memos what was entered. A lock stays until the window goes.
         if (!m_window->isLocked()) {
-            window->event(event);
+            window.event(event);
             MainLoop::shared().runUntil(TranscriptionTaskCoordinator::areAllStored, MostSecondsToStore);
         }
         const QString problem = saveRows();
@@ -186,7 +202,37 @@ protected:
         return true;
     }
 
-private:
+    /// Answers whether the user has yet to say that what runs may end.
+    bool mustAsk() {
+        if (m_isEnding || m_mayEnd || m_window->isLocked())
+            return false;
+        QStringList ends;
+        if (m_session->isTakeUnderWay())
+            ends << localizedText(u"Launch-QuitEndsRecording"_s);
+        if (std::ranges::any_of(m_list->arrayCopy(), [](const auto &memo) { return memo->isBeingEdited(); }))
+            ends << localizedText(u"Launch-QuitEndsEditing"_s);
+        if (ends.isEmpty())
+            return false;
+        // It may have been closed in the taskbar.
+        m_window->bringToFront();
+        if (std::exchange(m_isAsking, true))
+            return true;
+        const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
+            localizedText(u"Launch-QuitTitle"_s), ends.join(u'\n'), KTUIAlertControllerManager::Style::Alert);
+        alert->addActionWithTitle(
+            localizedText(u"Launch-Quit"_s), AlertAction::Style::Destructive, [this](const auto &) {
+                const QScopedValueRollback allowed(m_mayEnd, true);
+                m_window->close();
+            });
+        alert->addCancelActionWithTitle();
+        alert->setCompletionHandler([self = QPointer(this)](bool) {
+            if (self)
+                self->m_isAsking = false;
+        });
+        alert->presentFromViewController(m_window->rootViewController());
+        return true;
+    }
+
     /// Null, or why it can't be done. A disk that hangs doesn't hold up the window.
     QString saveRows() const {
         struct Saving {
@@ -206,8 +252,9 @@ private:
     }
 
     Window *m_window;
+    RecordingSession::Pointer m_session;
     RecordingList::Pointer m_list;
-    bool m_closesAnyway = false, m_isSaving = false;
+    bool m_closesAnyway = false, m_isSaving = false, m_isEnding = false, m_mayEnd = false, m_isAsking = false;
 };
 } // namespace
 
@@ -491,7 +538,7 @@ void SonveraAppDelegate::makeWindow() {
     moveOntoScreen(*m_window);
     addShortcuts();
     new DropTarget(m_window.get(), m_list);
-    new CloseGuard(m_window.get(), m_list);
+    new CloseGuard(m_window.get(), m_session, m_list);
     m_window->setRootViewController(m_screens->rootViewController());
     // Before the window is seen.
     m_lock = make<ApplicationLock>(m_screens->rootViewController(),

@@ -370,6 +370,9 @@ public:
     KTNSProgress::Pointer uploadProgress() const { return progressIn(Upload); }
     void setUploadProgress(const KTNSProgress::Pointer &progress);
     KTNSProgress::Pointer convertionProgress() const { return progressIn(Conversion); }
+    /// Whether its user has a merge, a cut or a conversion run, of which the program's end leaves nothing.
+    /// Joining takes goes on at the next start.
+    bool isBeingEdited() const { return m_isBeingEdited; }
     KTNSProgress::Pointer repairProgress() const { return progressIn(Repair); }
     bool hasReadPreventingProgress() const;
     bool hasWritePreventingProgress() const;
@@ -690,7 +693,7 @@ private:
                       m_isRepairLater = false;
     /// Uptime; 0 when nothing would be lost.
     std::atomic<double> m_unsavedSince = 0;
-    std::atomic<bool> m_isMerging = false;
+    std::atomic<bool> m_isMerging = false, m_isBeingEdited = false;
     /// A new one that a merge has yet to note: until then it isn't stored, so that the program's end leaves
     /// nothing of it.
     std::atomic<bool> m_isUnnoted = false;

@@ -30,6 +30,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         return nullptr;
     }
     m_isUnnoted = !options.recordingOwnsFiles;
+    m_isBeingEdited = !joinsTakes(ranges, options);
     const auto progress = KTNSProgress::progress();
     progress->setName(::format(localizedText(u"ConvertingMemo"_s), title()));
     progress->setCancelable(true);
@@ -39,13 +40,13 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     const auto merge = options.recordingOwnsFiles ? nullptr : RunningMerge::begin(ranges);
     const bool hadDatabase = bool(database());
     // What is cut here may be what they take. Whoever goes on recording waits until takes are joined.
-    const auto earlier = merge || joinsTakes(ranges, options) ? QList<RunningMerge::Pointer>()
-                                                              : RunningMerge::runningWith(*this);
+    const auto earlier =
+        merge || !m_isBeingEdited ? QList<RunningMerge::Pointer>() : RunningMerge::runningWith(*this);
     MemoWork::fileOperationQueue()->async([=, self = sharedFrom(this)] {
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
         Error error = RunningMerge::wait(earlier, progress);
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
-        self->m_isMerging = self->m_isUnnoted = false;
+        self->m_isMerging = self->m_isUnnoted = self->m_isBeingEdited = false;
         const bool isUnwanted = progress->isCanceled() || error.isCancelled();
         // At the end of the program, it may have come too late for the database. Whoever deletes the new
         // memo, too, wants neither.

@@ -11,9 +11,13 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/UserPresence.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Linux/NoticeSchedule.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PeerServer.h"
@@ -26,6 +30,8 @@
 #include <QTimer>
 
 #include <gtest/gtest.h>
+
+#include <semaphore>
 
 namespace {
 bool wait(const std::function<bool()> &condition) {
@@ -76,14 +82,14 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
 
     // What the maker tells comes after the welcome.
     auto &window = static_cast<Window &>(**found);
-    const auto news = [&] { return std::dynamic_pointer_cast<AlertController>(window.topViewController()); };
+    const auto alert = [&] { return std::dynamic_pointer_cast<AlertController>(window.topViewController()); };
     ASSERT_TRUE(wait([] { return !KTCheckIn::shared()->loginDictionary().isEmpty(); }));
-    wait([&, end = Date::now().addingSeconds(0.3)] { return news() || end.secondsSinceNow() < 0; });
-    EXPECT_FALSE(news());
+    wait([&, end = Date::now().addingSeconds(0.3)] { return alert() || end.secondsSinceNow() < 0; });
+    EXPECT_FALSE(alert());
     window.topViewController()->dismiss();
-    ASSERT_TRUE(wait([&] { return news() != nullptr; }));
-    EXPECT_EQ(news()->title(), u"News"_s);
-    news()->choose(news()->actions().first());
+    ASSERT_TRUE(wait([&] { return alert() != nullptr; }));
+    EXPECT_EQ(alert()->title(), u"News"_s);
+    alert()->choose(alert()->actions().first());
 
     const QString uid = memo->uid();
     const struct {
@@ -170,10 +176,32 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         happens();
         const auto count = list->count() + 1 + newMemos;
         delegate->open(folder.path(), {u"sonvera:///create"_s, u"Über 1.wav"_s});
-        ASSERT_TRUE(wait([&] { return list->count() == (isPaused ? 3 : 4); }));
+        ASSERT_TRUE(wait([&] { return list->count() == count; }));
         MainLoop::shared().runPending();
         EXPECT_EQ(coordinator->recording() == recorded, newMemos == 0);
     }
+    EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
+
+    // Who closes the window is asked first whether what runs may end, once.
+    std::binary_semaphore canMerge(0);
+    const auto closeAndStay = [&](const QString &ending) {
+        EXPECT_FALSE(window.close());
+        EXPECT_FALSE(window.close());
+        ASSERT_TRUE(alert());
+        EXPECT_TRUE(alert()->message().contains(ending)) << qPrintable(alert()->message());
+        alert()->choose(alert()->actions().last());
+        EXPECT_TRUE(wait([&] { return !alert(); }));
+    };
+    closeAndStay(u"The recording ends"_s);
+    EXPECT_TRUE(coordinator->isRunning());
+    coordinator->pause();
+    MemoWork::fileOperationQueue()->async([&] { canMerge.acquire(); });
+    const auto merged = list->addRecordingMergingRecordingDescriptions(
+        memo->recordingDescriptionsChangingPosition(0, 0, false), {.format = u"wav"_s}, u"Merged"_s);
+    closeAndStay(u"merged, cut or converted"_s);
+    canMerge.release();
+    EXPECT_TRUE(wait([&] { return !merged->isBeingEdited(); }));
+
     // What stands in a sheet has reached its memo when the window finds out whether it may go.
     const SQLite::Database database = SQLite::open(list->databasePath(), std::chrono::seconds(5));
     const auto execute = [&](const char *text) { return SQLite::execute(database.get(), text); };
@@ -191,7 +219,24 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_FALSE(window.close());
     EXPECT_TRUE(isAlive);
     ASSERT_TRUE(execute("COMMIT"));
+    // Beneath the lock, nobody can answer, nor see what fails.
+    EXPECT_TRUE(isUserPresent());
+    codes->setLockCode(u"1234"_s, KTUILockViewControllerCodeKey);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    ASSERT_TRUE(window.isLocked());
+    coordinator->start();
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+    coordinator->audioRecorderErrorDidOccur(nullptr, Error::posix(EIO));
+    EXPECT_TRUE(NoticeSchedule::shared()->waiting().contains(u"RecordingStopped"_s));
+    coordinator->start();
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
     EXPECT_TRUE(wait([&] { return window.close(); }));
+    // Nor does anybody when the system ends the program.
+    window.show();
+    QEvent quitting(QEvent::Quit);
+    QCoreApplication::sendEvent(qApp, &quitting);
+    EXPECT_FALSE(window.isVisible());
     AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
     EXPECT_FALSE(coordinator->isRunning());
 }
