@@ -66,7 +66,8 @@ void RecordingAudioManager::init() {
         {UserDefaults::isAutomaticallyTranscribeMemos, UserDefaults::transcriptionDefaultServiceIdentifier},
         [this] { m_transcription->updateServiceIfNeeded(); }));
     m_observations.push_back(UserDefaults::follow(
-        {UserDefaults::isRemoteControlButtonsEnabled}, [this] { updateNowPlayingInfo(); }));
+        {UserDefaults::isRemoteControlButtonsEnabled, UserDefaults::isRemoteDoublePlayStartsNewRecording},
+        [this] { updateNowPlayingInfo(); }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged,
         whileAlive(this, [](RecordingAudioManager &self, const Notification &notice) {

@@ -19,9 +19,13 @@ public:
         KTUIRemoteControlManager::sharedManager().setCurrentResponder(this);
     }
     ~RemoteControl() override { KTUIRemoteControlManager::sharedManager().resignCurrentResponder(this); }
+    /// Nothing is shown before something has run: desktops give their Play key to the newest player, and a
+    /// memo would play in place of the music that was paused.
     void setNowPlaying(const std::optional<NowPlaying> &playing) {
-        m_playing = playing;
-        m_picture.setNeeded(playing.has_value());
+        m_hasRun = m_hasRun || (playing && playing->isRunning);
+        const bool isShown = m_hasRun || UserDefaults::isRemoteDoublePlayStartsNewRecording();
+        m_playing = isShown ? playing : std::nullopt;
+        m_picture.setNeeded(m_playing.has_value());
         if (m_playing)
             m_playing->picture = m_picture.address();
         m_controls.setNowPlaying(m_playing);
@@ -106,6 +110,7 @@ private:
     std::optional<NowPlaying> m_playing;
     LockScreenPicture m_picture;
     double m_lastPress = -1000;
+    bool m_hasRun = false;
     /// Of the application's lock: whether it's there, and whether something ran when it came.
     bool m_isLocked = false, m_goesOn = false;
 };

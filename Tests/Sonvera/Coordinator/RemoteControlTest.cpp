@@ -67,6 +67,13 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     for (const auto &memo : {second, first}) {
         load(memo, Mode::RecordingMode);
         frequency = 300;
+    const QStringList holds{u"Inhibit"_s, u"Inhibit"_s}, releases{u"Close"_s, u"UnInhibit"_s};
+    // Before something has run, the Play key belongs to the music that was paused.
+    load(first, Mode::RecordingMode);
+    for (const bool begins : {true, false}) {
+        UserDefaults::setRemoteDoublePlayStartsNewRecording(begins);
+        EXPECT_EQ(playerctl({u"status"_s}), begins ? u"Paused" : u"No players found");
+    }
         ASSERT_TRUE(coordinator->start());
         advance(10);
         EXPECT_EQ(playerctl({u"status"_s}), u"Playing");
