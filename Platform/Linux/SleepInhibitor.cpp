@@ -21,7 +21,7 @@ private:
     const QString portal = u"org.freedesktop.portal.Desktop"_s;
     static constexpr uint whileIdle = 4;
 
-    bool isHeld() const { return !request.isEmpty() || descriptor.isValid(); }
+    bool isHeld() const { return !request.isEmpty() || descriptor.isValid() || cookie; }
 
     void ask() {
         isAsking = true;
@@ -33,7 +33,7 @@ private:
                 if (self->request.isEmpty())
                     self->askSystem();
                 else
-                    self->didAsk();
+                    self->askPowerManager();
             });
     }
 
@@ -44,8 +44,25 @@ private:
             {u"idle"_s, Identity::name, reason, u"block"_s},
             [self = shared_from_this()](const QVariant &answer) {
                 self->descriptor = answer.value<QDBusUnixFileDescriptor>();
+                self->askPowerManager();
+            });
+    }
+
+    /// Xfce's obeys nobody else, though its portal promises to keep the machine awake.
+    void askPowerManager() {
+        callPowerManager(
+            u"Inhibit"_s, {Identity::name, reason}, [self = shared_from_this()](const QVariant &answer) {
+                if (answer.isValid())
+                    self->cookie = answer.toUInt();
                 self->didAsk();
             });
+    }
+
+    static void callPowerManager(const QString &method, const QVariantList &arguments,
+        std::function<void(const QVariant &)> block = {}) {
+        const QString name = u"org.freedesktop.PowerManagement"_s;
+        callDBus(QDBusConnection::sessionBus(), name, u"/org/freedesktop/PowerManagement/Inhibit"_s,
+            name + u".Inhibit"_s, method, arguments, std::move(block));
     }
 
     void didAsk() {
@@ -60,6 +77,8 @@ private:
             callDBus(QDBusConnection::sessionBus(), portal, std::exchange(request, {}),
                 u"org.freedesktop.portal.Request"_s, u"Close"_s, {});
         descriptor = {};
+        if (cookie)
+            callPowerManager(u"UnInhibit"_s, {*std::exchange(cookie, {})});
     }
 
 public:
@@ -67,6 +86,7 @@ public:
     bool isActive = false, isAsking = false;
     QString request;
     QDBusUnixFileDescriptor descriptor;
+    std::optional<uint> cookie;
 };
 
 SleepInhibitor::SleepInhibitor(const QString &reason)

@@ -86,7 +86,7 @@ void RecordingAudioManager::init() {
         std::make_shared<LiveTranscription>(whileAlive(this, &RecordingAudioManager::reportError));
     m_transcription->updateServiceIfNeeded();
     m_remoteControl = std::make_unique<RemoteControl>(*this);
-    m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording a memo"_s);
+    m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording or playing a memo"_s);
 }
 
 void RecordingAudioManager::listen(const QString &notification, void (RecordingAudioManager::*call)()) {
@@ -223,7 +223,7 @@ void RecordingAudioManager::enter(State state) {
         const ChangeScope scope(this, runningKey);
         m_state = std::move(state);
     }
-    m_sleepInhibitor->setActive(isTaking());
+    m_sleepInhibitor->setActive(isRunning());
     updateNowPlayingInfo();
 }
 

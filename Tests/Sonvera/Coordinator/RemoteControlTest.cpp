@@ -13,16 +13,19 @@
 using Mode = RecordingAudioManager::Mode;
 
 namespace {
-/// The desktop's portal, which keeps the machine awake.
+/// The desktop's portal and its power manager, which keep the machine awake.
 class Portal : public QDBusVirtualObject {
 public:
     Portal()
         : m_bus(QDBusConnection::connectToBus(QDBusConnection::SessionBus, u"portal"_s)) {
         m_bus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
         m_bus.registerService(u"org.freedesktop.portal.Desktop"_s);
+        m_bus.registerService(u"org.freedesktop.PowerManagement"_s);
     }
     bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
         calls << message.member();
+        if (message.interface() == u"org.freedesktop.PowerManagement.Inhibit")
+            return connection.send(message.createReply(7U));
         if (message.member() == u"Inhibit")
             EXPECT_EQ(message.arguments().value(1), 4U);
         return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/request/1"_s))));
@@ -64,9 +67,6 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     const auto first = newMemo(u"1 Müller"_s), second = newMemo(u"2"_s);
     list->setRecordingsSortingType(1);
     Portal portal;
-    for (const auto &memo : {second, first}) {
-        load(memo, Mode::RecordingMode);
-        frequency = 300;
     const QStringList holds{u"Inhibit"_s, u"Inhibit"_s}, releases{u"Close"_s, u"UnInhibit"_s};
     // Before something has run, the Play key belongs to the music that was paused.
     load(first, Mode::RecordingMode);
@@ -74,17 +74,19 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         UserDefaults::setRemoteDoublePlayStartsNewRecording(begins);
         EXPECT_EQ(playerctl({u"status"_s}), begins ? u"Paused" : u"No players found");
     }
+    for (const auto &memo : {second, first}) {
+        load(memo, Mode::RecordingMode);
+        frequency = 300;
         ASSERT_TRUE(coordinator->start());
         advance(10);
         EXPECT_EQ(playerctl({u"status"_s}), u"Playing");
-        EXPECT_EQ(portal.calls, QStringList{u"Inhibit"_s});
+        EXPECT_TRUE(wait([&] { return portal.calls == holds; }));
         // Another memo would end the recording.
         playerctl({u"next"_s});
         EXPECT_TRUE(coordinator->isRunning());
         playerctl({u"pause"_s});
         EXPECT_FALSE(coordinator->isRunning());
-        EXPECT_TRUE(wait([&] { return portal.calls.size() == 2; }));
-        EXPECT_EQ(portal.calls, (QStringList{u"Inhibit"_s, u"Close"_s}));
+        EXPECT_TRUE(wait([&] { return portal.calls == holds + releases; }));
         portal.calls.clear();
     }
     load(first, Mode::PlayingMode);
@@ -102,6 +104,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     EXPECT_EQ(QFile::permissions(picture) & (QFile::ReadGroup | QFile::ReadOther), 0);
     playerctl({u"play-pause"_s});
     EXPECT_TRUE(coordinator->isRunning());
+    EXPECT_TRUE(wait([&] { return portal.calls == holds; })) << "lectures outlast the user's last touch";
     advance(1);
     EXPECT_NEAR(playerctl({u"position"_s}).toDouble(), 5, 0.2);
     playerctl({u"position"_s, u"7"_s});
@@ -113,7 +116,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
     playerctl({u"play-pause"_s});
     EXPECT_FALSE(coordinator->isRunning());
-    EXPECT_TRUE(portal.calls.isEmpty()) << "only recordings keep the machine awake";
+    EXPECT_TRUE(wait([&] { return portal.calls.endsWith(u"UnInhibit"_s); }));
 
     // Other devices have buttons, too.
     const auto &buttons = KTUIRemoteControlManager::sharedManager();
