@@ -173,9 +173,9 @@ public:
         Sound::Next next;
         {
             const std::lock_guard lock(monitor());
-            if (!m_sound || m_read.isEmpty())
+            if (!m_sound || !m_read)
                 return;
-            next = m_read.takeFirst();
+            next = *std::exchange(m_read, std::nullopt);
         }
         if (next.isLast)
             return finish({});
@@ -205,7 +205,14 @@ private:
     }
 
     void read() {
-        const std::shared_ptr<Sound> sound = this->sound();
+        std::shared_ptr<Sound> sound;
+        {
+            const std::lock_guard lock(monitor());
+            // What comes sooner than it's recognised waits where it is. Hours of it would fill the memory.
+            if (m_read)
+                return;
+            sound = m_sound;
+        }
         if (!sound)
             return;
         const Sound::Next next = sound->take();
@@ -215,7 +222,7 @@ private:
             return;
         {
             const std::lock_guard lock(monitor());
-            m_read.append(next);
+            m_read = next;
         }
         TranscriptionTurns::shared().ask(sharedFrom(this));
     }
@@ -295,11 +302,6 @@ private:
         });
     }
 
-    std::shared_ptr<Sound> sound() const {
-        const std::lock_guard lock(monitor());
-        return m_sound;
-    }
-
     QString m_modelPath, m_language;
     const KTNSProgress::Pointer m_progress = KTNSProgress::progress();
     const Date m_startDate = MainLoop::shared().now();
@@ -309,7 +311,8 @@ private:
     QList<SVTranscriptionSegment> m_segments;
     // Guarded by the monitor. No sound any more means that the task has finished.
     std::shared_ptr<Sound> m_sound;
-    QList<Sound::Next> m_read;
+    /// For the next turn.
+    std::optional<Sound::Next> m_read;
     std::shared_ptr<ChildProcess> m_process;
     // Used on the queue.
     const std::shared_ptr<DispatchQueue> m_deliveries = DispatchQueue::serial(u"Transcripts"_s);
