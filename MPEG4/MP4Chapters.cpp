@@ -109,6 +109,15 @@ QList<QByteArray> piecesOf(const QString &text) {
                 break;
             length = length * longestText / piece.size();
         }
+        if (start + length < text.size()) {
+            const QStringView fitting = QStringView(text).sliced(start, length);
+            const auto blank =
+                std::find_if(fitting.rbegin(), fitting.rend(), [](QChar c) { return c.isSpace(); });
+            if (blank != fitting.rend()) {
+                length = fitting.rend() - blank;
+                piece = fitting.first(length).toUtf8();
+            }
+        }
         pieces.append(piece);
         start += length;
     } while (start < text.size());

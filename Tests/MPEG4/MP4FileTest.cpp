@@ -207,6 +207,12 @@ TEST_F(MP4FileTest, KeepsSubtitles) {
     EXPECT_EQ(segments[1], (MP4SubtitleSegment{4, 1, "cut short"}));
     EXPECT_EQ(segments[2].substring.size(), 65535);
     EXPECT_EQ(segments[4].substring + segments[5].substring, wideText);
+    const QString words = u"größer "_s.repeated(20000);
+    file->setSubtitle(MP4Subtitle({{1, 1, words}}));
+    reopen();
+    // Nothing comes between the pieces.
+    EXPECT_EQ(file->subtitle().formattedString(), words);
+    EXPECT_EQ(file->subtitle().segments().size(), 3);
 
     // Samples that last no time are passed by their number, and a length can't reach past its sample.
     Box *track = trackWithID(file->document().movie(), file->firstSubtitleTrack());
