@@ -12,6 +12,8 @@ constexpr int SegmentProperty = QTextFormat::UserProperty + 1;
 /// Of a line end where the transcript has a blank: the segment that begins there. One that the user adds may
 /// take it over, and comes second.
 constexpr int BreakProperty = QTextFormat::UserProperty + 2;
+/// Of the words behind it: whoever joins the two paragraphs leaves them apart.
+constexpr int ParagraphProperty = QTextFormat::UserProperty + 3;
 
 constexpr qsizetype ShortParagraph = 200, LongParagraph = 600, LongestParagraph = 2000;
 /// In seconds. Whoever pauses for so long begins something new.
@@ -61,6 +63,7 @@ void appendTranscription(
             QTextCharFormat lineEnd = format;
             lineEnd.setProperty(BreakProperty, int(run.segment));
             cursor.insertBlock(paragraphFormat(), lineEnd);
+            format.setProperty(ParagraphProperty, true);
             words = words.sliced(1);
             length = 0;
         }
@@ -81,7 +84,7 @@ SegmentedText textOfTranscription(const QTextDocument &document) {
             edited.runs.append({edited.text.size(), text.size(), format.intProperty(SegmentProperty)});
         edited.text += text;
     };
-    QSet<int> breaks;
+    QSet<int> breaks, paragraphs;
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         if (block.blockNumber() > 0) {
             const QTextCharFormat format = block.charFormat();
@@ -91,8 +94,17 @@ SegmentedText textOfTranscription(const QTextDocument &document) {
                 breaks.insert(segment);
             add(isOurs ? u" "_s : u"\n"_s, format);
         }
-        for (auto it = block.begin(); !it.atEnd(); ++it)
-            add(it.fragment().text().replace(QChar::LineSeparator, u'\n'), it.fragment().charFormat());
+        for (auto it = block.begin(); !it.atEnd(); ++it) {
+            const QString text = it.fragment().text().replace(QChar::LineSeparator, u'\n');
+            const QTextCharFormat format = it.fragment().charFormat();
+            const int segment = format.intProperty(SegmentProperty);
+            if (format.hasProperty(ParagraphProperty) && !paragraphs.contains(segment)) {
+                paragraphs.insert(segment);
+                if (!edited.text.isEmpty() && !edited.text.back().isSpace() && !text.front().isSpace())
+                    add(u" "_s, format);
+            }
+            add(text, format);
+        }
     }
     return edited;
 }

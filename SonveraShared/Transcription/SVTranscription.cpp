@@ -42,15 +42,31 @@ SVTranscription SVTranscription::transcriptionForAttributedString(
     take(text.text.size());
 
     QList<SVTranscriptionSegment> edited;
+    // The latest with words, and whether a blank follows them. It may belong to a word that was deleted.
+    qsizetype former = -1;
+    bool isApart = true;
     for (qsizetype i = 0; i < segments.size(); ++i) {
         SVTranscriptionSegment segment = segments[i];
+        const bool joinsFormer = !isApart && !texts[i].isEmpty() && !texts[i].front().isSpace();
+        if (!texts[i].isEmpty())
+            isApart = texts[i].back().isSpace();
         // The blank between two segments stands in the text only.
         bool hasSeparator = texts[i].startsWith(u' ') && !segment.substring.startsWith(u' ');
         QString words = hasSeparator ? texts[i].sliced(1) : texts[i];
         if (words.isEmpty() && !segment.substring.isEmpty())
             continue;
-        if (!words.isEmpty())
+        if (joinsFormer) {
+            // Two segments would get their blank back.
+            edited.resize(former + 1);
+            edited.last().substring += words;
+            edited.last().duration = std::max(
+                edited.last().duration, segment.timestamp + segment.duration - edited.last().timestamp);
+            continue;
+        }
+        if (!words.isEmpty()) {
             segment.substring = words;
+            former = edited.size();
+        }
         edited.append(segment);
     }
     return SVTranscription(edited);

@@ -123,7 +123,7 @@ TEST_F(TranscriptionEditViewControllerTest, EditsLeaveTheTimesOfOtherWords) {
         {"a line end", [](const Editor &e) { select(e, 7, 8), press(e, Qt::Key_Return); },
             "0 one|1 two|2 \nthree|3 four"},
         {"words joined", [](const Editor &e) { select(e, 8, 8), press(e, Qt::Key_Backspace); },
-            "0 one|1 two|2 three|3 four"},
+            "0 one|1 twothree|3 four"},
     };
     for (const auto &[name, edit, result] : edits) {
         SCOPED_TRACE(name);

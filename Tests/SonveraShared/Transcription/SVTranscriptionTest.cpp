@@ -89,6 +89,34 @@ TEST(SVTranscriptionTest, TurnsAnEditedTextBack) {
     EXPECT_EQ(words.mp4Subtitle().formattedString(), "Good\nmorning\nall\nof you");
 }
 
+TEST(SVTranscriptionTest, JoinsWordsWhoseBlankWasDeleted) {
+    const SVTranscription heard({{0, 1, "the"}, {1, 1, "foot"}, {2, 1, ""}, {3, 1, "ball"}, {5, 1, "game"}});
+    const struct {
+        const char *deleted, *expected;
+    } cases[] = {
+        {" ", "0+2 thefoot|2+1 |3+1 ball|5+1 game"},
+        {"foot ", "0+1 the|2+1 |3+1 ball|5+1 game"},
+        {" foot", "0+1 the|2+1 |3+1 ball|5+1 game"},
+        {" foot ", "0+4 theball|5+1 game"},
+        {"t b", "0+1 the|1+3 fooall|5+1 game"},
+        {" game", "0+1 the|1+1 foot|2+1 |3+1 ball"},
+    };
+    for (const auto &[deleted, expected] : cases) {
+        SegmentedText text = SVTranscription::attributedStringForTranscription(heard);
+        const qsizetype from = text.text.indexOf(QLatin1StringView(deleted));
+        const qsizetype to = from + qsizetype(strlen(deleted));
+        text.text.remove(from, to - from);
+        const auto moved = [&](qsizetype place) {
+            return place <= from ? place : std::max(place, to) - (to - from);
+        };
+        for (SegmentedText::Run &run : text.runs)
+            run = {moved(run.start), moved(run.start + run.length) - moved(run.start), run.segment};
+        const auto edited = SVTranscription::transcriptionForAttributedString(text, heard);
+        EXPECT_EQ(summary(edited), expected) << deleted;
+        EXPECT_EQ(edited.formattedString(), text.text) << deleted;
+    }
+}
+
 TEST(SVTranscriptionTest, WritesAndReadsWebVTT) {
     SVTranscription transcription({{1.001, 2, "one"}, {4, 1, ""}, {3723.5, 1.25, "two\n\nlines"}});
     QString text = transcription.VTTString();
