@@ -113,10 +113,7 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     m_progress->setName(format(localizedText(u"Transcribing"_s), m_recording->title()));
     m_progress->setTag(SVSpeechRecognitionTask::progressTag);
     m_progress->setCancelable(true);
-    m_progress->setProgressProcessorBlock(postedWhileAlive(this, [](Task &self) {
-        if (self.m_step)
-            self.m_step->cancel();
-    }));
+    m_progress->setProgressProcessorBlock(postedWhileAlive(this, &Task::cancel));
     m_recording->setTranscriptionProgress(m_progress);
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionTaskDidBegin(m_progress);
@@ -132,14 +129,37 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
 
     if (service->isPrepared())
         return recognize(service);
+    prepare(service);
+}
+
+void Task::prepare(const SVSpeechRecognizerService::Pointer &service) {
     writeNote(*service, true);
-    const auto preparation = service->prepare();
-    follow(preparation, 0, 0.5);
-    preparation->addProgressListeningBlock([self, service](const KTNSProgress::Pointer &preparation) {
-        MainLoop::shared().post([self, service, error = preparation->error()] {
-            error ? self->finish({}, error) : self->recognize(service);
+    const auto running = service->preparation();
+    const auto isOwner = [&](const Pointer &task) {
+        return task->m_ownsDownload && task->m_download == running;
+    };
+    m_ownsDownload = !running || std::ranges::any_of(std::as_const(runningTasks()), isOwner);
+    m_download = service->prepare();
+    follow(m_download, 0, 0.5);
+    m_download->addProgressListeningBlock(
+        [self = sharedFrom(this), service](const KTNSProgress::Pointer &download) {
+            MainLoop::shared().post([self, service, error = download->error()] {
+                // It may have been cancelled alone.
+                if (!runningTasks().contains(self))
+                    return;
+                self->m_download = nullptr;
+                error ? self->finish({}, error) : self->recognize(service);
+            });
         });
-    });
+}
+
+void Task::cancel() {
+    const bool isWanted = std::ranges::any_of(std::as_const(runningTasks()),
+        [this](const Pointer &task) { return task.get() != this && task->m_download == m_download; });
+    if (m_download && (isWanted || !m_ownsDownload))
+        finish({}, Error::cocoa(CocoaError::UserCancelled));
+    else if (m_step)
+        m_step->cancel();
 }
 
 /// The next start goes on when the program ends before the words have come.
@@ -195,8 +215,12 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
         if (!note.isNull())
             notes()->async([note] { MissingWords::remove(note); });
     };
-    const bool isStillWanted = !m_recording->isDeleted() && !(error && MissingWords::isLasting(error));
-    if (!isStillWanted)
+    const bool isEnding = AppLifecycle::shared()->state() >= AppLifecycle::State::Background;
+    // The next start tries again where the end has come between, or where sound that the last run had begun
+    // with can't be reached.
+    const bool comesAgain = error && !error.isCancelled() && !m_recording->isDeleted() &&
+                            (isEnding || (m_isFromLastRun && !MissingWords::isLasting(error)));
+    if (m_recording->isDeleted() || (error && !comesAgain))
         forgetNote();
     if (const auto delegate = m_delegate.lock()) {
         if (!error)
@@ -206,12 +230,11 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
                         forgetNote();
                 });
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
-    } else if (!error && isStillWanted) {
+    } else if (!error && !m_recording->isDeleted()) {
         store(transcription, m_former, m_recording);
     }
     m_progress->setProgressFinishedWithError(error);
-    // What the last run had begun goes on when its sound can be reached again.
-    if (error && !error.isCancelled() && !m_recording->isDeleted() && !(m_isFromLastRun && isStillWanted))
+    if (error && !error.isCancelled() && !m_recording->isDeleted() && !comesAgain)
         UserAlert{localizedText(u"Alert-Title-TranscriptionError"_s),
             UserAlert::reasonOf(error) + u"\n("_s + m_recording->title() + u')', {}}
             .present();

@@ -47,6 +47,8 @@ public:
 private:
     void begin(const SVSpeechRecognizerService::Pointer &service);
     void writeNote(const SVSpeechRecognizerService &service, bool isDownloading);
+    void prepare(const SVSpeechRecognizerService::Pointer &service);
+    void cancel();
     void recognize(const SVSpeechRecognizerService::Pointer &service);
     /// Makes a step's progress a stretch of the whole.
     void follow(const KTNSProgress::Pointer &step, float from, float to);
@@ -57,6 +59,9 @@ private:
     std::weak_ptr<Delegate> m_delegate;
     std::shared_ptr<KTUIControllerCoordinator> m_question;
     KTNSProgress::Pointer m_progress, m_step;
+    /// Of the model that it waits for, and whether only tasks do.
+    KTNSProgress::Pointer m_download;
+    bool m_ownsDownload = false;
     Observation m_observation;
     /// What the memo had when it began, once that's known.
     std::optional<SVTranscription> m_former;

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/MissingWords.h"
@@ -63,7 +64,11 @@ public:
     QString title() const override { return "Test"; }
     std::shared_ptr<SVSpeechRecognizer> recognizer() override { return isHere ? own : nullptr; }
     bool isPrepared() override { return isHere; }
-    KTNSProgress::Pointer prepare() override { return fetching = KTNSProgress::progress(); }
+    KTNSProgress::Pointer prepare() override {
+        if (!preparation())
+            fetching = KTNSProgress::progress();
+        return fetching;
+    }
     KTNSProgress::Pointer preparation() override {
         return fetching && !fetching->isStopped() ? fetching : nullptr;
     }
@@ -361,20 +366,27 @@ TEST_F(TranscriptionEditCoordinatorTest, TakesUpAgainOnlyWhatIsStillMissing) {
     const struct {
         const char *name;
         Error error;
+        AppLifecycle::State state;
         qsizetype left;
+        bool isTold;
     } ends[] = {
-        {"out of reach", Error::cocoa(CocoaError::FileReadNoSuchFile), 1},
-        {"damaged", Error::cocoa(CocoaError::FileReadCorruptFile), 0},
-        {"cancelled", Error::cocoa(CocoaError::UserCancelled), 0},
+        {"told", Error::cocoa(CocoaError::FileReadNoSuchFile), AppLifecycle::State::Inactive, 0, true},
+        {"at the program's end", Error(u"SVTranscriptionErrorDomain"_s, 1, u"killed"_s),
+            AppLifecycle::State::Background, 1, false},
+        {"cancelled", Error::cocoa(CocoaError::UserCancelled), AppLifecycle::State::Inactive, 0, false},
     };
     for (const auto &end : ends) {
         SCOPED_TRACE(end.name);
         transcribe(open());
         coordinator->stopCoordinator();
         EXPECT_TRUE(wait([&] { return notes() == 1; }));
+        AppLifecycle::shared()->setState(end.state);
         recognizer.handler({}, end.error);
         EXPECT_TRUE(wait([&] { return !memo->transcriptionProgress() && notes() == end.left; }));
-        if (const auto alert = std::dynamic_pointer_cast<AlertController>(root->presentedViewController()))
+        AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+        const auto alert = std::dynamic_pointer_cast<AlertController>(root->presentedViewController());
+        EXPECT_EQ(bool(alert), end.isTold);
+        if (alert)
             alert->choose(alert->actions().first());
         settle();
         // What is written then is not to be replaced.
@@ -528,6 +540,43 @@ TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithADownloadThatTheLastRunHadBeg
     settle();
     recognizer.hear(u"one"_s, true);
     EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == u"one"_s; }));
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, StopsADownloadOnlyWhenNobodyElseWaitsForIt) {
+    service->isHere = false;
+    const auto first = memo;
+    const auto begin = [&](const Recording::Pointer &which) {
+        memo = which;
+        transcribe(open());
+        coordinator->stopCoordinator();
+    };
+    const auto stop = [](const Recording::Pointer &which) {
+        which->transcriptionProgress()->cancel();
+        settle();
+        EXPECT_FALSE(which->transcriptionProgress());
+    };
+    const auto second = list->addRecording();
+    begin(first);
+    begin(second);
+    stop(first);
+    EXPECT_FALSE(service->fetching->isCanceled());
+    service->fetching->setProgressProcessorBlock([&](const auto &fetching) {
+        fetching->setProgressFinishedWithError(Error::cocoa(CocoaError::UserCancelled));
+    });
+    stop(second);
+    EXPECT_TRUE(service->fetching->isCanceled());
+
+    // One that the settings had begun.
+    service->prepare();
+    begin(first);
+    stop(first);
+    EXPECT_FALSE(service->fetching->isCanceled());
+    begin(first);
+    service->isHere = true;
+    service->fetching->setProgressFinishedWithError();
+    settle();
+    recognizer.hear(u"one"_s, true);
+    EXPECT_TRUE(wait([&] { return textOf(first->transcription()) == u"one"_s; }));
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, SettingsShowWhatIsBeingFetchedAndStopIt) {
