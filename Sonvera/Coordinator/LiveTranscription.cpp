@@ -56,8 +56,10 @@ class LiveTranscription::Listener {
 public:
     Recording::Pointer recording;
     MissingWords::Note note;
-    /// What a memo shows while its sound is recorded or recognised.
+    /// What the memo shows until all of its words are there, for all who listen to it.
     KTNSProgress::Pointer progress;
+    /// Its part of that: the first to end doesn't free the memo.
+    KTNSProgress::Pointer step;
     /// For sound from before the program's start.
     std::shared_ptr<SVSpeechRecognizer> recognizer;
     /// How often the memo's sound has changed since.
@@ -101,8 +103,10 @@ LiveTranscription::LiveTranscription(ErrorHandler errorHandler)
     , m_queue(DispatchQueue::serial(u"Live transcripts"_s)) {}
 
 LiveTranscription::~LiveTranscription() {
-    for (const auto &listener : std::as_const(m_listeners))
+    for (const auto &listener : std::as_const(m_listeners)) {
         listener->endAudio();
+        listener->progress->progressFinished();
+    }
 }
 
 QString LiveTranscription::chosenServiceIdentifier() {
@@ -137,14 +141,37 @@ std::shared_ptr<LiveTranscription::Listener> LiveTranscription::listen(const Rec
     listener->note = {QUuid::createUuid().toString(QUuid::WithoutBraces), recording->uid(),
         m_service->identifier(), false, {}};
     listener->setRequest(request);
-    m_listeners.append(listener);
+    add(listener);
     saveNote(*listener);
-    const auto task = recognizer->recognitionTaskWithRequest(request, handlerFor(listener));
-    if (task) {
-        listener->progress = task->progress();
-        recording->setTranscriptionProgress(listener->progress);
-    }
+    if (const auto task = recognizer->recognitionTaskWithRequest(request, handlerFor(listener)))
+        listener->progress->addSubprogress(task->progress());
     return listener;
+}
+
+void LiveTranscription::add(const std::shared_ptr<Listener> &listener) {
+    const auto other = std::ranges::find_if(m_listeners, [&](const auto &each) {
+        return each->recording == listener->recording && !each->progress->isCanceled();
+    });
+    if (other != m_listeners.end()) {
+        listener->progress = (*other)->progress;
+    } else {
+        listener->progress = KTNSProgress::progress();
+        listener->progress->setTag(SVSpeechRecognitionTask::progressTag);
+        listener->progress->setCancelable(true);
+    }
+    listener->step = listener->progress->addSyncSubprogress();
+    // It may still wait for its turn.
+    listener->step->setProgressProcessorBlock(
+        [weak = weak_from_this(), weakListener = std::weak_ptr(listener)](const auto &) {
+            MainLoop::shared().post([weak, weakListener] {
+                const auto self = weak.lock();
+                const auto listener = weakListener.lock();
+                if (self && listener)
+                    self->didRecognize(listener, {}, Error::cocoa(CocoaError::UserCancelled));
+            });
+        });
+    m_listeners.append(listener);
+    listener->recording->setTranscriptionProgress(listener->progress);
 }
 
 SVSpeechRecognizer::ResultHandler LiveTranscription::handlerFor(const std::shared_ptr<Listener> &listener) {
@@ -224,9 +251,6 @@ void LiveTranscription::didRecognize(
         // What failed while recording gets another chance at the next start.
         leave(listener, listener->leavesWordsForLater ||
                             (error && !error.isCancelled() && !(isLasting && listener->recognizer)));
-    if (listener->progress && recording->transcriptionProgress() == listener->progress)
-        recording->setTranscriptionProgress(nullptr);
-    listener->progress = nullptr;
     if (error && !error.isCancelled()) {
         logFailure(listener->begin, error);
         if (isLasting || !listener->recognizer)
@@ -282,19 +306,7 @@ void LiveTranscription::addMissing(const Recording::Pointer &recording, const Mi
     listener->recording = recording;
     listener->note = note;
     listener->recognizer = recognizer;
-    // Until its turn comes, the memo's sound is kept as it is all the same.
-    listener->progress = KTNSProgress::progress();
-    listener->progress->setTag(SVSpeechRecognitionTask::progressTag);
-    listener->progress->setCancelable(true);
-    listener->progress->setProgressProcessorBlock(
-        [handler = handlerFor(listener), progress = std::weak_ptr(listener->progress)](const auto &) {
-            const Error cancelled = Error::cocoa(CocoaError::UserCancelled);
-            handler({}, cancelled);
-            if (const auto waiting = progress.lock())
-                waiting->setProgressFinishedWithError(cancelled);
-        });
-    m_listeners.append(listener);
-    recording->setTranscriptionProgress(listener->progress);
+    add(listener);
     recognizeNextMissing();
 }
 
@@ -330,9 +342,7 @@ void LiveTranscription::recognizeMissing() {
                     make<SVSpeechSourceRecognitionRequest>([sound](Error *) { return std::move(*sound); });
                 const auto task =
                     listener->recognizer->recognitionTaskWithRequest(request, self->handlerFor(listener));
-                const auto waiting = std::exchange(listener->progress, task->progress());
-                listener->recording->setTranscriptionProgress(listener->progress);
-                waiting->setProgressFinishedWithError();
+                listener->progress->addSubprogress(task->progress());
             });
         });
 }
@@ -382,6 +392,11 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
 
 void LiveTranscription::leave(const std::shared_ptr<Listener> &listener, bool keepsNote) {
     m_listeners.removeAll(listener);
+    listener->step->setProgressFinishedWithError();
+    // A cancelled recogniser may take a while to end.
+    if (std::ranges::none_of(
+            m_listeners, [&](const auto &other) { return other->progress == listener->progress; }))
+        listener->progress->progressFinished();
     if (keepsNote)
         return;
     WorkNotes::queue()->async([recording = listener->recording, identifier = listener->note.identifier] {

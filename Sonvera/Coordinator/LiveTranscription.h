@@ -43,6 +43,8 @@ public:
     void finishNotes();
 
 private:
+    /// The memo is busy until the listener leaves.
+    void add(const std::shared_ptr<Listener> &listener);
     SVSpeechRecognizer::ResultHandler handlerFor(const std::shared_ptr<Listener> &listener);
     void saveNote(const Listener &listener);
     void didRecognize(const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result,

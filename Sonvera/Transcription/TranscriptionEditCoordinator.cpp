@@ -41,6 +41,9 @@ void Coordinator::setupController(const Controller &) {
     editor->setTranscriptionProgress(running ? running : m_loading);
     editor->setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
     loadTranscription(m_loading);
+    // A task tells its end itself.
+    if (running && !m_task)
+        loadAgainAfter(running);
     // What is recognised while recording comes by way of the memo.
     m_observation = m_recording->observe(Recording::transcriptionTypeKey,
         postedWhileAlive(this, [](Coordinator &self) { self.loadTranscription(nullptr); }));
@@ -64,6 +67,17 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
                 loading->setProgressFinishedWithError(error);
             });
         });
+}
+
+void Coordinator::loadAgainAfter(const KTNSProgress::Pointer &running) {
+    running->addProgressListeningBlock(postedWhileAlive(this, [](Coordinator &self, const auto &) {
+        const auto editor = self.editor();
+        if (!editor || self.m_isModified)
+            return;
+        self.m_loading = KTNSProgress::progress();
+        editor->setTranscriptionProgress(self.m_loading);
+        self.loadTranscription(self.m_loading);
+    }));
 }
 
 void Coordinator::didLoad(

@@ -32,6 +32,8 @@ private:
     std::shared_ptr<TranscriptionEditController> editor() const;
     /// Shows what the memo has, unless the user has changed it here.
     void loadTranscription(const KTNSProgress::Pointer &loading);
+    /// Until then, nobody writes what words that are just coming would follow, or take the place of.
+    void loadAgainAfter(const KTNSProgress::Pointer &running);
     void didLoad(const SVTranscription &transcription, const std::optional<TranscriptDrafts::Draft> &draft);
     void loadingDidFail(const Error &error);
     void keepDraft();

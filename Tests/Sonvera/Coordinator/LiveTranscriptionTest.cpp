@@ -1,5 +1,6 @@
 // Labels: threads
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Sonvera/Coordinator/SimulatedRecognizer.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <thread>
@@ -7,58 +8,6 @@
 using Mode = RecordingAudioManager::Mode;
 
 namespace {
-/// Hears one word for each second, and tells when the test says so.
-class Recognizer : public SVSpeechRecognizer {
-public:
-    class Request : public SVSpeechAudioBufferRecognitionRequest {
-    public:
-        void appendAudioPCMBuffer(const AudioBuffer &buffer) override {
-            EXPECT_FALSE(hasEnded);
-            seconds = seconds + double(buffer.frames()) / buffer.format().sampleRate;
-        }
-        void endAudio() override { hasEnded = true; }
-        std::atomic<double> seconds = 0;
-        std::atomic<bool> hasEnded = false;
-        ResultHandler handler;
-        QString word;
-        /// Of a request for sound that is there already.
-        AudioBuffer sound;
-    };
-    class Task : public SVSpeechRecognitionTask {
-    public:
-        KTNSProgress::Pointer progress() const override { return m_progress; }
-        Date startDate() const override { return Date(0); }
-
-    private:
-        const KTNSProgress::Pointer m_progress = KTNSProgress::progress();
-    };
-
-    SVSpeechAudioBufferRecognitionRequest::Pointer audioBufferRequest() override { return make<Request>(); }
-    SVSpeechRecognitionTask::Pointer recognitionTaskWithRequest(
-        const SVSpeechRecognitionRequest::Pointer &request, const ResultHandler &resultHandler) override {
-        auto own = std::dynamic_pointer_cast<Request>(request);
-        if (const auto former = std::dynamic_pointer_cast<SVSpeechSourceRecognitionRequest>(request)) {
-            own = make<Request>();
-            own->sound = readAll(*former->open(nullptr));
-            own->seconds = double(own->sound.frames()) / own->sound.format().sampleRate;
-            own->hasEnded = true;
-        }
-        own->handler = resultHandler;
-        own->word = QChar(char16_t(u'a' + requests.size()));
-        requests.append(own);
-        return make<Task>();
-    }
-    void finish(int index) {
-        const auto request = requests[index];
-        EXPECT_TRUE(request->hasEnded);
-        QList<SVTranscriptionSegment> words;
-        for (int second = 0; second < std::lround(request->seconds); ++second)
-            words.append({second + 0.2, 0.5, request->word + QString::number(second)});
-        request->handler({SVTranscription(words), true}, {});
-    }
-    QList<std::shared_ptr<Request>> requests;
-};
-
 /// A disk on which the notes of missing words take a while.
 class SlowNotes : public FileWrites {
 public:
@@ -69,31 +18,12 @@ public:
         return FileWrites::rename(from, to, flags);
     }
 };
-
-class Catalogue : public SVSpeechRecognizerCatalogue {
-public:
-    explicit Catalogue(const SVSpeechRecognizerService::Pointer &service)
-        : m_service(service) {}
-    void fetchServiceWithIdentifier(const QString &, const ServiceHandler &handler) override {
-        handler(m_service);
-    }
-
-private:
-    const SVSpeechRecognizerService::Pointer m_service;
-};
-
-class Service : public SVSpeechRecognizerService {
-public:
-    QString identifier() const override { return u"whisper_de_small"_s; }
-    std::shared_ptr<SVSpeechRecognizer> recognizer() override { return m_recognizer; }
-    const std::shared_ptr<Recognizer> m_recognizer = make<Recognizer>();
-};
 } // namespace
 
 class LiveTranscriptionTest : public CoordinatorTest {
 protected:
     LiveTranscriptionTest() {
-        SVSpeechRecognizer::setCatalogue(std::make_shared<Catalogue>(service));
+        SVSpeechRecognizer::setCatalogue(std::make_shared<SimulatedCatalogue>(service));
         UserDefaults::setTranscriptionDefaultServiceIdentifier(service->identifier());
         useTranscription(true);
         // Of other tests' memos.
@@ -139,8 +69,8 @@ protected:
         ASSERT_TRUE(wait([&] { return !coordinator->isRunning(); }));
     }
 
-    const std::shared_ptr<Service> service = make<Service>();
-    Recognizer &recognizer = *service->m_recognizer;
+    const std::shared_ptr<SimulatedService> service = make<SimulatedService>();
+    SimulatedRecognizer &recognizer = *service->own;
 };
 
 TEST_F(LiveTranscriptionTest, LeavesATranscriptThatCannotBeRead) {
@@ -203,6 +133,31 @@ TEST_F(LiveTranscriptionTest, PutsWordsWhereTheirSoundIs) {
     expectWords(memo, u"c0 3, b2 4, b3 5, a1 6, a2 7, a3 8"_s);
     EXPECT_EQ(recognizer.requests.size(), 3);
     EXPECT_FALSE(memo->transcriptionProgress());
+}
+
+TEST_F(LiveTranscriptionTest, KeepsAMemoFromBeingCutUntilAllOfItsWordsAreThere) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 1);
+    coordinator->stop();
+    record(300, 1);
+    coordinator->stop();
+    recognizer.finish(1);
+    expectWords(memo, u"b0 1"_s);
+    EXPECT_TRUE(memo->hasWritePreventingProgress());
+    recognizer.finish(0);
+    expectWords(memo, u"a0 0, b0 1"_s);
+    EXPECT_FALSE(memo->hasWritePreventingProgress());
+
+    // Whoever stops them stops all.
+    for (int take = 0; take < 2; ++take) {
+        record(300, 1);
+        coordinator->stop();
+    }
+    memo->transcriptionProgress()->cancel();
+    finishWork();
+    EXPECT_FALSE(memo->transcriptionProgress());
+    EXPECT_FALSE(coordinator->isTranscribing(*memo));
 }
 
 TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {
@@ -289,10 +244,13 @@ TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
     // One after the other; the second memo waits.
     EXPECT_TRUE(memo->transcriptionProgress());
     ASSERT_TRUE(wait([&] { return bool(killed->transcriptionProgress()); }));
+    // A screen that shows them waits through to the words.
+    const QList shown{memo->transcriptionProgress(), killed->transcriptionProgress()};
     const bool isMemoFirst = recognizer.requests[2]->seconds > 1.5;
     EXPECT_GT(strength(recognizer.requests[2]->sound, isMemoFirst ? 300 : 700, 1000, 10000), 0.4);
     recognizer.finish(2);
     ASSERT_TRUE(wait([&] { return recognizer.requests.size() == 4; }));
+    EXPECT_FALSE(shown[isMemoFirst ? 1 : 0]->isStopped());
     recognizer.finish(3);
     expectWords(memo, isMemoFirst ? u"c0 0, b0 1, c1 2"_s : u"d0 0, b0 1, d1 2"_s);
     expectWords(killed, isMemoFirst ? u"d0 0"_s : u"c0 0"_s);

@@ -414,6 +414,18 @@ TEST_F(TranscriptionEditCoordinatorTest, KnowsTheOldWordsWhenItOpensDuringATask)
     EXPECT_FALSE(editor->isDirty);
 }
 
+TEST_F(TranscriptionEditCoordinatorTest, LetsNobodyWriteBeforeItShowsWhatWasRecorded) {
+    const auto running = KTNSProgress::progress();
+    memo->setTranscriptionProgress(running);
+    const auto editor = open();
+    EXPECT_EQ(editor->progress, running);
+    memo->setTranscription(SVTranscription({{0, 1, "said"}}));
+    running->setProgressFinishedWithError();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return editor->progress != running; }, 30));
+    EXPECT_TRUE(wait([&] { return editor->progress->isStopped(); }));
+    EXPECT_EQ(textOf(editor->text), "said");
+}
+
 TEST_F(TranscriptionEditCoordinatorTest, LeavesADraftThatWasNotShownYet) {
     TranscriptDrafts::keep({SVTranscription({{0, 1, "draft"}})}, memo->uid());
     coordinator = make<TranscriptionEditCoordinator>(root, memo);
