@@ -7,9 +7,11 @@
 namespace {
 class Wait : public Object {
 public:
-    void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording) {
+    void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
+        bool isForWords) {
         m_coordinator = coordinator;
         m_recording = recording;
+        m_isForWords = isForWords;
     }
 
     /// On the main thread, like all below but the two that end it.
@@ -52,8 +54,12 @@ private:
         }
         if (m_recording->hasReadPreventingProgress())
             return;
-        if (!m_recording->containsSourceFileDescriptions())
-            return end();
+        if (!m_recording->containsSourceFileDescriptions()) {
+            // Their end is the end of its progress.
+            if (!m_isForWords || !m_coordinator->isTranscribing(*m_recording))
+                end();
+            return;
+        }
         if (m_wasJoined)
             return end(Error(CocoaErrorDomain, CocoaError::FileReadUnknown, localizedText("Send-NotJoined")));
         if (!std::exchange(m_hasAsked, true))
@@ -63,17 +69,14 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     std::vector<Observation> m_observations;
-    bool m_hasAsked = false, m_wasJoined = false;
+    bool m_isForWords = false, m_hasAsked = false, m_wasJoined = false;
     Semaphore m_end;
     // Guarded by the monitor.
     Error m_error;
     bool m_hasEnded = false;
 };
-} // namespace
 
-bool waitForFinishedMemo(const RecordingAudioManager::Pointer &coordinator,
-    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error) {
-    const auto wait = make<Wait>(coordinator, recording);
+bool waitFor(const std::shared_ptr<Wait> &wait, const KTNSProgress::Pointer &progress, Error *error) {
     const auto step = KTNSProgress::subprogressSyncProgress();
     step->setProgressProcessorBlock(
         [wait](const auto &) { wait->end(Error::cocoa(CocoaError::UserCancelled)); });
@@ -85,4 +88,15 @@ bool waitForFinishedMemo(const RecordingAudioManager::Pointer &coordinator,
     // Its observations belong to the main thread.
     MainLoop::shared().post([wait] {});
     return !reason || fail(error, reason);
+}
+} // namespace
+
+bool waitForFinishedMemo(const RecordingAudioManager::Pointer &coordinator,
+    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error) {
+    return waitFor(make<Wait>(coordinator, recording, false), progress, error);
+}
+
+bool waitForFinishedMemoWithWords(const RecordingAudioManager::Pointer &coordinator,
+    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error) {
+    return waitFor(make<Wait>(coordinator, recording, true), progress, error);
 }

@@ -23,8 +23,12 @@ void MemoSending::followMemos(const Memos &memos, const QList<KTNSProgress::Poin
 
 KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudioManager::Pointer &coordinator,
     const Memos &memos, const std::shared_ptr<ViewController> &controller, Error *error) {
-    const auto progresses =
-        Selector::sendToDefaultServer(u""_s, itemsForMemos(coordinator, memos), controller, error);
+    const auto items = itemsForMemos(coordinator, memos);
+    // A mail's window is to come while its user is there.
+    if (!Selector::destinationFromSendURLString(UserDefaults::defaultSendServerDescription()).isEmail)
+        for (const auto &item : items)
+            std::static_pointer_cast<SentMemo>(item)->setWaitsForWords();
+    const auto progresses = Selector::sendToDefaultServer(u""_s, items, controller, error);
     if (progresses.isEmpty())
         return nullptr;
     followMemos(memos, progresses);

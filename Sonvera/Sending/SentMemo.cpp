@@ -96,7 +96,7 @@ void SentMemo::init(const RecordingAudioManager::Pointer &coordinator, const Rec
     m_coordinator = coordinator;
     m_recording = recording;
     m_pending = resumed;
-    m_isResumed = !resumed.memo.isEmpty();
+    m_isResumed = m_waitsForWords = !resumed.memo.isEmpty();
     m_isLastAttempt = isLastAttempt;
     m_sentState = resumed.state;
     if (m_isResumed)
@@ -114,7 +114,8 @@ void SentMemo::setOnItsWay() {
 }
 
 SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Error *error) {
-    if (!waitForFinishedMemo(m_coordinator, m_recording, progress, error))
+    const auto wait = m_waitsForWords ? waitForFinishedMemoWithWords : waitForFinishedMemo;
+    if (!wait(m_coordinator, m_recording, progress, error))
         return {};
     // Its last take may just be closing its file.
     TakeNotes::finishEarlier(m_recording);

@@ -10,6 +10,8 @@ class SentMemo : public SendItem {
 public:
     void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
         const PendingSends::Entry &resumed = {}, bool isLastAttempt = true);
+    /// Nobody has asked for it just now: it may take as long as its words do.
+    void setWaitsForWords() { m_waitsForWords = true; }
     /// Whether this run of the program is at it.
     static bool isOnItsWay(const PendingSends::Entry &entry);
 
@@ -35,7 +37,7 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     PendingSends::Entry m_pending;
-    bool m_isResumed = false, m_isLastAttempt = true;
+    bool m_isResumed = false, m_isLastAttempt = true, m_waitsForWords = false;
     /// Until it has ended.
     std::shared_ptr<const void> m_way;
     /// What of the memo is sent, as it notes it.

@@ -16,6 +16,7 @@
 #include "Sonvera/Recording/UnclosedMemos.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
+#include "Tests/Sonvera/Coordinator/SimulatedRecognizer.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/WebDavServer.h"
 
@@ -419,4 +420,39 @@ TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
     coordinator->setRecording(first, RecordingAudioManager::RecordingMode);
     coordinator->setRecording(nullptr);
     EXPECT_EQ(sent.size(), 2);
+}
+
+TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
+    const auto service = make<SimulatedService>();
+    SVSpeechRecognizer::setCatalogue(std::make_shared<SimulatedCatalogue>(service));
+    UserDefaults::setTranscriptionDefaultServiceIdentifier(service->identifier());
+    UserDefaults::setAutomaticallyTranscribeMemos(true);
+    MainLoop::shared().runPending();
+    const auto session = make<RecordingSession>(coordinator);
+    session->setRecordedHandler([&](const Recording::Pointer &memo) {
+        return MemoSending::sendToDefaultDestination(coordinator, {memo}, nullptr, nullptr);
+    });
+    const auto memo = session->beginNew();
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(2);
+    session->starter()->stop();
+    session->finish();
+    // A mail that somebody writes doesn't wait.
+    QStringList copies;
+    const auto items = MemoSending::itemsForMemos(coordinator, {memo});
+    SendCopies::make(items, SendCopies::progressesForItems(items, nullptr), nullptr,
+        [&](const SendCopies &made) { copies = made.paths; });
+    EXPECT_TRUE(wait([&] { return !copies.isEmpty(); }));
+    finishWork();
+    EXPECT_TRUE(memo->uploadProgress());
+    EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
+
+    service->own->finish(0);
+    waitForEnd({memo});
+    EXPECT_TRUE(memo->downloaded());
+    const QString name = memo->fileName().section(u'.', 0, -2);
+    EXPECT_TRUE(arrived(name + u".vtt"_s).contains("a1")) << arrived(name + u".vtt"_s).constData();
+    UserDefaults::setAutomaticallyTranscribeMemos(false);
+    SVSpeechRecognizer::setCatalogue(nullptr);
 }
