@@ -1,15 +1,19 @@
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QClipboard>
+#include <QDirIterator>
 #include <QFile>
+#include <QFileDialog>
 #include <QMenu>
 #include <QMimeData>
 #include <QScrollBar>
+#include <QTemporaryDir>
 #include <QTextBlock>
 
 #include <thread>
@@ -312,19 +316,29 @@ TEST_F(TranscriptionEditViewControllerTest, SendsAFileThatGoesWhenNobodyNeedsIt)
             [&] { return (menu = qobject_cast<QMenu *>(QApplication::activePopupWidget())) != nullptr; },
             60));
         for (QAction *action : menu->actions())
-            if (action->text() == "Copy")
+            if (action->text() == "Copy" || action->text() == "Save as…")
                 action->trigger();
         menu->close();
         settle();
-        const auto *copied = QGuiApplication::clipboard()->mimeData();
-        EXPECT_EQ(copied->text(), content);
-        const QString path = copied->urls().value(0).toLocalFile();
-        EXPECT_TRUE(path.endsWith(content.startsWith("WEBVTT") ? "/Talk.vtt" : "/Talk.txt"));
-        QFile file(path);
+        EXPECT_EQ(QGuiApplication::clipboard()->text(), content);
+        auto *dialog = window->findChild<QFileDialog *>();
+        ASSERT_TRUE(dialog);
+        const QString name = dialog->selectedFiles().value(0).section('/', -1);
+        EXPECT_EQ(name, content.startsWith("WEBVTT") ? "Talk.vtt" : "Talk.txt");
+        const QTemporaryDir folder;
+        QFile file(folder.filePath(name));
+        Q_EMIT dialog->fileSelected(file.fileName());
+        delete dialog;
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return file.exists() && file.size() > 0; }, 60));
         ASSERT_TRUE(file.open(QFile::ReadOnly));
         EXPECT_EQ(QString(file.readAll()), content);
         QGuiApplication::clipboard()->setText("other");
-        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !QFile::exists(path); }, 60));
+        const auto isGone = [&] {
+            return !QDirIterator(
+                KT_sharedTemporaryDirectoryURL().path(), {name}, QDir::Files, QDirIterator::Subdirectories)
+                        .hasNext();
+        };
+        EXPECT_TRUE(MainLoop::shared().runUntil(isGone, 60));
     }
 }
 

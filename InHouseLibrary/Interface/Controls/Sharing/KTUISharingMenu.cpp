@@ -31,15 +31,21 @@ QList<Url> filesIn(const QVariantList &items) {
 using Kept = std::shared_ptr<void>;
 
 void copyToClipboard(const QVariantList &items, const Kept &kept) {
-    QList<QUrl> urls;
+    QList<QUrl> urls, files;
     QStringList texts;
     for (const QVariant &item : items) {
         const Url url = item.value<Url>();
+        if (url.isFileUrl()) {
+            files.append(QUrl::fromLocalFile(url.path()));
+            continue;
+        }
         if (url)
-            urls.append(url.isFileUrl() ? QUrl::fromLocalFile(url.path()) : QUrl(url.toString()));
-        if (!url || !url.isFileUrl())
-            texts.append(url ? url.toString() : item.toString());
+            urls.append(QUrl(url.toString()));
+        texts.append(url ? url.toString() : item.toString());
     }
+    // Word processors would take a link to the file in place of its text.
+    if (texts.isEmpty())
+        urls = files;
     auto *data = new QMimeData;
     if (!urls.isEmpty())
         data->setUrls(urls);

@@ -98,6 +98,13 @@ TEST_F(ActivityTest, TheSharingMenuCopiesAndSaves) {
     action(menu, "Copy")->trigger();
     EXPECT_EQ(QApplication::clipboard()->mimeData()->urls().value(0).toLocalFile(), memo.path());
 
+    // Text is to be pasted as such.
+    QMenu ofText;
+    KTUISharingMenu::fill(ofText, {item(memo), u"words"_s}, {}, root->view());
+    action(ofText, "Copy")->trigger();
+    EXPECT_EQ(QApplication::clipboard()->text(), u"words"_s);
+    EXPECT_FALSE(QApplication::clipboard()->mimeData()->hasUrls());
+
     const auto saveTo = [&](const QString &target) {
         action(menu, "Save as…")->trigger();
         auto *dialog = window->findChild<QFileDialog *>();
