@@ -6,14 +6,12 @@
 #include "Platform/Formats/ForeignPicture.h"
 #include "Platform/Kernel/SystemLog.h"
 
-#include <QBuffer>
 #include <QImage>
 
 namespace {
 // The title that fills the time before the first chapter, and the text of a gap between subtitles.
 const QByteArray nothing = " ";
 constexpr qsizetype longestText = 0xffff;
-constexpr int jpegQuality = 90;
 // With the bookmark that becomes of it, in the list, in the store and on the screen.
 constexpr quint64 chapterCost = 4096;
 
@@ -87,14 +85,8 @@ std::vector<MP4Chapter_s> chapterListOf(const QList<MP4Chapter> &chapters, quint
     return list;
 }
 
-QByteArray jpegOf(const QImage &image) {
-    QByteArray bytes;
-    QBuffer buffer(&bytes);
-    buffer.open(QBuffer::WriteOnly);
-    return image.save(&buffer, "JPEG", jpegQuality) ? bytes : QByteArray();
-}
-
 /// The pieces of a text that fit into samples: as many characters and as many bytes as their length can say.
+/// They end after a blank, where there is one: readers put one between two words.
 QList<QByteArray> piecesOf(const QString &text) {
     QList<QByteArray> pieces;
     qsizetype start = 0;

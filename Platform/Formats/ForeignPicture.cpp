@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QPainter>
 
 namespace {
 /// Also true of packed ones.
@@ -25,4 +26,18 @@ QSize sizeOfPictureIn(const QByteArray &data) {
         return {};
     const QSize size = reader.size();
     return size.isValid() ? size : pictureIn(data).size();
+}
+
+QByteArray jpegOf(const QImage &picture) {
+    constexpr int quality = 90;
+    QImage opaque = picture;
+    if (picture.hasAlphaChannel()) {
+        opaque = QImage(picture.size(), QImage::Format_RGB32);
+        opaque.fill(Qt::white);
+        QPainter(&opaque).drawImage(opaque.rect(), picture);
+    }
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    buffer.open(QBuffer::WriteOnly);
+    return !opaque.isNull() && opaque.save(&buffer, "JPEG", quality) ? bytes : QByteArray();
 }

@@ -8,3 +8,5 @@
 QImage pictureIn(const QByteArray &data);
 /// Invalid for what is no picture. Mostly without decoding it.
 QSize sizeOfPictureIn(const QByteArray &data);
+/// What is transparent becomes white, which the format can't leave out. Null on failure.
+QByteArray jpegOf(const QImage &picture);

@@ -297,7 +297,7 @@ private:
     bool startPlaying();
     void endPlaying();
     void playerDidStop();
-    bool skipToRecording(qint64 distance);
+    bool skipToRecording(qint64 distance, bool onlyWithSound = false);
     void performActionForItemEnd();
     void updateNowPlayingInfo();
     /// Also where nothing is told to the desktop, but not for what other devices work out themselves.

@@ -89,11 +89,13 @@ void RecordingAudioManager::performActionForItemEnd() {
         start();
         break;
     case PlayNextMemo:
-        if (skipToNextRecording())
+        logNavigation(u"Memo+"_s);
+        if (skipToRecording(1, true))
             start();
         break;
     case PlayPreviousMemo:
-        if (skipToPreviousRecording())
+        logNavigation(u"Memo-"_s);
+        if (skipToRecording(-1, true))
             start();
         break;
     case DoNothing:
@@ -150,15 +152,20 @@ bool RecordingAudioManager::skipToNextRecording() {
     return skipToRecording(1);
 }
 
-bool RecordingAudioManager::skipToRecording(qint64 distance) {
+bool RecordingAudioManager::skipToRecording(qint64 distance, bool onlyWithSound) {
     if (!m_recordingList || m_isPreviewing)
         return false;
     const qint64 count = m_recordingList->count();
     qint64 index = distance > 0 ? -1 : count;
     if (m_recording)
         index = m_recordingList->indexOfObject(m_recording);
-    const qint64 target = index + distance;
-    if (index == NotFound || target < 0 || target >= count)
+    if (index == NotFound)
+        return false;
+    qint64 target = index + distance;
+    const auto isThere = [&] { return target >= 0 && target < count; };
+    while (onlyWithSound && isThere() && m_recordingList->recordingAtIndex(target)->duration() <= 0)
+        target += distance;
+    if (!isThere())
         return false;
     const bool wasRunning = isRunningOrStarting();
     setRecording(m_recordingList->recordingAtIndex(target));

@@ -7,13 +7,11 @@
 #include "Platform/Formats/ForeignPicture.h"
 #include "Platform/Kernel/Format.h"
 
-#include <QBuffer>
 #include <QRandomGenerator>
 #include <QUuid>
 
 namespace {
 constexpr qint32 millisecondsPerSecond = 1000;
-constexpr int jpegQuality = 90;
 
 thread_local bool equalIgnoresUID = false;
 } // namespace
@@ -99,12 +97,7 @@ Bookmark::Pointer Bookmark::bookmarkByChangingImageData(const QByteArray &data) 
 }
 
 Bookmark::Pointer Bookmark::bookmarkByChangingImage(const QImage &image) const {
-    QByteArray bytes;
-    QBuffer buffer(&bytes);
-    buffer.open(QBuffer::WriteOnly);
-    if (image.isNull() || !image.save(&buffer, "JPEG", jpegQuality))
-        bytes = QByteArray();
-    return bookmarkByChangingImageData(bytes);
+    return bookmarkByChangingImageData(jpegOf(image));
 }
 
 QString Bookmark::absoluteImagesFilePath() {

@@ -30,7 +30,9 @@ double positionIn(const QString &time) {
 }
 
 Bookmark::Pointer bookmarkInLine(const QString &line) {
-    qsizetype space = line.indexOf(u' ');
+    // Spreadsheets put a tab between two columns.
+    static const QRegularExpression blank(u" |(?<!^)\t"_s);
+    const qsizetype space = line.indexOf(blank);
     QString time = space < 0 ? line : line.first(space);
     if (time.isEmpty())
         return nullptr;

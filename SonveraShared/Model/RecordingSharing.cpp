@@ -1,17 +1,15 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/PortableName.h"
+#include "Platform/Formats/ForeignPicture.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/Model/MemoResources.h"
-
-#include <QBuffer>
 
 #include <algorithm>
 
 namespace {
 
-constexpr int jpegQuality = 90;
 /// Bytes of the largest file that is copied whole.
 constexpr quint64 pasteboardLimit = 29'999'999;
 
@@ -36,13 +34,10 @@ QList<Url> temporaryResourcesOf(Recording &recording, Error *error) {
     if (!bookmarks->isEmpty())
         add(hasText ? title + u'_' : title, u"vtt"_s,
             bookmarks->VTTStringForDuration(recording.duration()).toUtf8());
-    for (const auto &bookmark : bookmarks->bookmarks()) {
-        QBuffer picture;
-        picture.open(QBuffer::WriteOnly);
-        if (bookmark->isImageAvailable() && bookmark->imageWithText().save(&picture, "JPEG", jpegQuality))
+    for (const auto &bookmark : bookmarks->bookmarks())
+        if (bookmark->isImageAvailable())
             add(title + u'-' + bookmark->HTMLDescriptionIncludingMilliseconds(false), u"jpg"_s,
-                picture.data());
-    }
+                jpegOf(bookmark->imageWithText()));
     if (hasText)
         add(title, u"vtt"_s, transcription.VTTString().toUtf8());
     return files;

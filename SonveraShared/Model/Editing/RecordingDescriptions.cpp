@@ -56,7 +56,7 @@ BookmarkList::Pointer bookmarksIn(const QList<MemoRange> &ranges, double playbac
     double start = 0;
     for (const MemoRange &range : ranges) {
         const double end = range.from + lengthOf(range), duration = range.memo->duration();
-        const bool isEndOfMemo = !range.length || (duration > 0 && end >= duration);
+        const bool isEndOfMemo = !range.length || (duration > 0 && end >= duration - margin);
         for (const auto &bookmark : notes.bookmarksOf(range.memo))
             if (bookmark->position() >= range.from - margin &&
                 (isEndOfMemo || bookmark->position() < end - margin)) {

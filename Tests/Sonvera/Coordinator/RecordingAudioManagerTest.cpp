@@ -833,6 +833,8 @@ TEST_F(RecordingAudioManagerTest, GoesFromBookmarkToBookmarkAndFromMemoToMemo) {
     EXPECT_TRUE(coordinator->setSpeedMultiplier(2));
     advance(2);
     EXPECT_NEAR(coordinator->position(), 4, 0.6);
+    // Stands between them, and has no sound.
+    newMemo(u"1 b"_s);
     const struct {
         RecordingAudioManager::ActionAtPlaybackEnd action;
         Recording::Pointer from, to;

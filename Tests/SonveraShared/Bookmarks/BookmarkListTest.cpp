@@ -94,8 +94,8 @@ TEST(BookmarkListTest, KeepsIdentitiesThroughAnEditedText) {
 
 TEST(BookmarkListTest, ReadsAndWritesLines) {
     QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
-    EXPECT_EQ(summary(*listOf("1:02:03.5 Intro\n75 x\n1:15,250\nabc def\n\n nothing\r\n3 end\r\n")),
-        "0 abc def|3 end|75 x|75.25|3723.5 Intro");
+    EXPECT_EQ(summary(*listOf("1:02:03.5 Intro\n75 x\n1:15,250\nabc def\n\n nothing\r\n3 end\r\n4\tcell\n")),
+        "0 abc def|3 end|4 cell|75 x|75.25|3723.5 Intro");
     auto list = listOf("75.25 Intro & <more>\n80");
     EXPECT_EQ(list->textRepresentationIncludingMilliseconds(false), "1:15 Intro & <more>\n1:20");
     EXPECT_EQ(list->HTMLDescriptionIncludingMilliseconds(true), "1:15.250 Intro & <more><br/>1:20");
@@ -251,6 +251,10 @@ TEST(BookmarkTest, ShowsItsPictureButNoFilesThatADrawingNames) {
     packed.close();
     for (const QByteArray &data : {drawing, outputOf("gzip", {"-c", packed.fileName()})})
         EXPECT_TRUE(Bookmark::bookmarkWithPosition(1, "drawing", data)->image().isNull());
+    QImage sign(20, 20, QImage::Format_ARGB32);
+    sign.fill(Qt::transparent);
+    const QImage kept = Bookmark::bookmarkWithPosition(1, {})->bookmarkByChangingImage(sign)->image();
+    EXPECT_EQ(kept.pixelColor(10, 10), QColor(Qt::white));
 }
 
 TEST(BookmarkListTest, ReadsTheTimesThatItWritesInEveryLocale) {

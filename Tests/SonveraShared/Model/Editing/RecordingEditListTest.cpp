@@ -151,6 +151,16 @@ TEST(RecordingEditList, OverwritingRemovesWhatNobodyPlays) {
     MemoWork::fileOperationQueue()->drain();
 }
 
+TEST(RecordingDescriptions, KeepABookmarkAtTheMemosEnd) {
+    // 1.1 and what is left of it add up to a little less.
+    const auto memo = memoOf(7.3);
+    memo->bookmarks()->addBookmarkAtPosition(7.3);
+    const auto bookmarks =
+        bookmarksForRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(1, 0.1, false), 1);
+    ASSERT_TRUE(bookmarks);
+    EXPECT_NEAR(bookmarks->bookmarkAtIndex(0)->position(), 7.2, 0.001);
+}
+
 TEST(RecordingDescriptions, TakeRangesOfMemosAsTheyPlay) {
     const auto memo = memoOf(10);
     EXPECT_EQ(memo->recordingDescriptionsRemovingPosition(0, 5, false).size(), 1);
