@@ -81,6 +81,9 @@ void KTACAccount::setValuesUsingDictionary(const QVariantMap &dictionary) {
         m_values.options = options.toMap();
     m_values.useSecureConnection =
         booleanOf(dictionary.value(KTACAccountKeyUseSecureConnection)).value_or(false);
+    m_values.isSecureConnectionAssumed =
+        m_values.useSecureConnection &&
+        booleanOf(dictionary.value(KTACAccountKeySecureConnectionAssumed)).value_or(false);
     m_values.isEditable = booleanOf(dictionary.value(KTACAccountKeyEditable)).value_or(true);
 }
 
@@ -107,6 +110,8 @@ QVariantMap KTACAccount::dictionaryForValuesWithCredential(bool withCredential) 
         dictionary.insert(KTACAccountKeyOptions, m_values.options);
     if (m_values.useSecureConnection)
         dictionary.insert(KTACAccountKeyUseSecureConnection, true);
+    if (m_values.isSecureConnectionAssumed)
+        dictionary.insert(KTACAccountKeySecureConnectionAssumed, true);
     if (!m_values.isEditable)
         dictionary.insert(KTACAccountKeyEditable, false);
     return dictionary;
@@ -134,6 +139,24 @@ void KTACAccount::setPendingCredential(const std::optional<KTACAccountCredential
     const std::lock_guard lock(monitor());
     if (m_values.isCredentialPending)
         setCredential(credential);
+}
+
+void KTACAccount::setUseSecureConnection(bool isSecure) {
+    const std::lock_guard lock(monitor());
+    m_values.useSecureConnection = isSecure;
+    m_values.isSecureConnectionAssumed = false;
+}
+
+void KTACAccount::assumeSecureConnection() {
+    const std::lock_guard lock(monitor());
+    m_values.useSecureConnection = m_values.isSecureConnectionAssumed = true;
+}
+
+void KTACAccount::takeConnectionOf(const KTACAccount &other) {
+    if (other.isSecureConnectionAssumed())
+        assumeSecureConnection();
+    else
+        setUseSecureConnection(other.useSecureConnection());
 }
 
 Url KTACAccount::serviceURL() const {

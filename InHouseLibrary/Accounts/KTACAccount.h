@@ -71,7 +71,13 @@ public:
     QVariantMap options() const { return read(m_values.options); }
     void setOptions(const QVariantMap &options) { write(m_values.options, options); }
     bool useSecureConnection() const { return read(m_values.useSecureConnection); }
-    void setUseSecureConnection(bool isSecure) { write(m_values.useSecureConnection, isSecure); }
+    void setUseSecureConnection(bool isSecure);
+    /// Whether it stands for want of an answer only: neither has the user asked for it, nor has the server
+    /// spoken it. The next check may find out that there is none.
+    bool isSecureConnectionAssumed() const { return read(m_values.isSecureConnectionAssumed); }
+    void assumeSecureConnection();
+    /// What a check of the other one has found out about it.
+    void takeConnectionOf(const KTACAccount &other);
     /// False for an account that an administrator has set up: the user neither changes nor deletes it.
     bool isEditable() const { return read(m_values.isEditable); }
     void setEditable(bool isEditable) { write(m_values.isEditable, isEditable); }
@@ -118,7 +124,7 @@ private:
         bool isCredentialPending = false;
         bool validateCertificate = false;
         QVariantMap options;
-        bool useSecureConnection = false;
+        bool useSecureConnection = false, isSecureConnectionAssumed = false;
         bool isEditable = true;
     };
     Pointer self() const { return sharedFrom(const_cast<KTACAccount *>(this)); }
@@ -150,4 +156,5 @@ inline const QString KTACAccountKeyPassword = u"Password"_s;
 inline const QString KTACAccountKeyValidateCertificate = u"ValidateCertificate"_s;
 inline const QString KTACAccountKeyOptions = u"Options"_s;
 inline const QString KTACAccountKeyUseSecureConnection = u"Secure"_s;
+inline const QString KTACAccountKeySecureConnectionAssumed = u"SecureAssumed"_s;
 inline const QString KTACAccountKeyEditable = u"Editable"_s;

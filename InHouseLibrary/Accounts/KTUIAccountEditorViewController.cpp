@@ -519,8 +519,9 @@ void Editor::updateModelWithUI() {
         m_account->nameFolder(m_folder->string());
     m_wasPlain &= !isOtherServer;
     m_account->setValidateCertificate(m_certificate->toggle());
-    // As in "https" and "ftps". Without a scheme, the check finds out what another server speaks.
-    if (isOtherServer || schemeEnd >= 0)
+    // As in "https" and "ftps". Without a scheme, the check finds out what another server speaks. What it has
+    // found out, or the user has answered, holds until something else is entered.
+    if (isOtherServer || (schemeEnd >= 0 && !m_skipsCheck))
         m_account->setUseSecureConnection(scheme.endsWith(u's', Qt::CaseInsensitive));
     if (m_type && !m_type->requiresLinking())
         m_account->setCredential(KTACAccountCredential{.password = m_password->string()});
@@ -634,7 +635,7 @@ void Editor::checkDidEnd(
     // none and the user agrees; what went that way before goes on, until the server is found to speak it.
     const auto question = AccountQuestion::ofError(check->error());
     if (!m_wasPlain || !(question || isUnreachedAccountServer(check->error())))
-        m_account->setUseSecureConnection(checked->useSecureConnection());
+        m_account->takeConnectionOf(*checked);
     m_knownOptions = settableValues();
     if (question)
         return ask(*question);

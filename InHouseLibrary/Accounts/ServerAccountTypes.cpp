@@ -50,16 +50,20 @@ public:
     bool validateAccount(const Account &account, const Progress &progress) const override {
         const QString typed = account->serverAddress().trimmed();
         const bool hasChosenTls =
-            account->useSecureConnection() || typed.startsWith(m_scheme + u"s://"_s, Qt::CaseInsensitive);
+            (account->useSecureConnection() && !account->isSecureConnectionAssumed()) ||
+            typed.startsWith(m_scheme + u"s://"_s, Qt::CaseInsensitive);
         removeSchemeOfServerAddress(account);
         account->setRealPath(account->displayedPath());
         const bool isPlain = !hasChosenTls && !triesTls(account);
-        account->setUseSecureConnection(!isPlain);
+        if (hasChosenTls || isPlain)
+            account->setUseSecureConnection(hasChosenTls);
+        else
+            account->assumeSecureConnection();
         const Url baseUrl = baseServiceURLForAccount(account);
         const bool mayBePlain = !hasChosenTls && mayGoWithoutTls(account, baseUrl);
         const auto ask = [&] {
             // Whoever takes the account without an answer gets one that gives nothing away.
-            account->setUseSecureConnection(true);
+            account->assumeSecureConnection();
             return AccountQuestion::aboutPlainConnection(baseUrl.host());
         };
         if (isPlain && !mayBePlain) {
@@ -93,6 +97,10 @@ public:
                 else if (isUnreachable(absence) || absence.is(UrlErrorDomain, UrlError::CannotConnectToHost))
                     question = {};
             }
+        } else if (account->isSecureConnectionAssumed() && !isUnreachedAccountServer(error) &&
+                   !error.is(UrlErrorDomain, UrlError::SecureConnectionFailed)) {
+            // Whatever the server has answered, it did so over TLS.
+            account->setUseSecureConnection(true);
         }
         bool isValid = false;
         if (question) {

@@ -78,7 +78,7 @@ private:
                 areChecked &= isValid || !isUnreachedAccountServer(check->error());
                 // A check that fails, maybe for want of a network, leaves the account as it was provided. But
                 // no password goes out without the TLS that a server speaks.
-                account->setUseSecureConnection(checked->useSecureConnection());
+                account->takeConnectionOf(*checked);
                 provided << (isValid ? checked : account);
             }
             const auto isOwn = [keepsOwn](const KTACAccount &account) {

@@ -10,7 +10,9 @@
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Tests/Support/FileServer.h"
 #include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/WebDavServer.h"
 
 namespace {
 /// Answers as the test wants, when it wants.
@@ -99,6 +101,17 @@ protected:
         settle();
     }
 
+    /// Done, and what the user is asked or told then.
+    std::shared_ptr<AlertController> pressDone() {
+        done()->perform();
+        return awaitAlert();
+    }
+    std::shared_ptr<AlertController> awaitAlert() {
+        EXPECT_TRUE(MainLoop::shared().runUntil([this] { return !editor->isChecking(); }, 20));
+        settle();
+        return std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+    }
+
     const std::shared_ptr<SimulatedType> type = make<SimulatedType>();
     const std::shared_ptr<KTUIAccountEditorViewController> editor = make<KTUIAccountEditorViewController>();
     QList<KTACAccount::Pointer> results;
@@ -166,6 +179,48 @@ TEST_F(AccountEditorTest, ChecksAgainWithTheUsersConsent) {
     ASSERT_TRUE(
         MainLoop::shared().runUntil([this] { return type->checks == 2 && !editor->isChecking(); }, 20));
     EXPECT_TRUE(editor->account()->options().value(KTACAccountOptionAllowsPlainConnection).toBool());
+}
+
+TEST_F(AccountEditorTest, AddsServersWithoutTlsOnlyWithTheUsersConsent) {
+    const WebDavServer web;
+    std::unique_ptr<FileServer> files;
+    if (FileServer::canStart())
+        files = std::make_unique<FileServer>();
+    const struct {
+        QString type, scheme, address, password;
+    } servers[] = {{"WebDAV", "http", web.http.section(':', 1) + "/basic", "a b"},
+        {"FTP", "ftp", files ? QString::number(files->ftp.port()) : QString(), "a:b%2F 1"}};
+    for (const auto &server : servers)
+        for (const bool agrees : {true, false})
+            for (const bool hasScheme : {false, true}) {
+                if (server.address.isEmpty())
+                    continue;
+                SCOPED_TRACE(qPrintable(server.type + (agrees ? " yes" : " no") + (hasScheme ? " ://" : "")));
+                results.clear();
+                editor->setContext(QStringList{server.type});
+                editor->setValue({}, {});
+                // By this name, it isn't known to be this machine.
+                enter("Address", (hasScheme ? server.scheme + "://" : "") + "nas.localhost:" + server.address);
+                enter("User name", "ann");
+                enter("Password", server.password);
+                const auto question = pressDone();
+                ASSERT_TRUE(question);
+                EXPECT_EQ(question->title(), "Connect without encryption?");
+                question->choose(agrees ? question->actions().first() : question->actions().last());
+                settle();
+                EXPECT_FALSE(awaitAlert());
+                if (!agrees)
+                    done()->perform();
+                ASSERT_EQ(results.size(), 1);
+                const QString scheme = agrees ? server.scheme : server.scheme + 's';
+                EXPECT_EQ(results[0]->serviceURL().scheme(), scheme);
+                // Who changes his mind later is asked again.
+                editor->setValue(variantOf(results[0]), {});
+                EXPECT_EQ(bool(pressDone()), !agrees);
+                if (const auto again = editor->presentedViewController())
+                    again->dismiss(false);
+                settle();
+            }
 }
 
 TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {

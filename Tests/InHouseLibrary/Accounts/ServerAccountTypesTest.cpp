@@ -46,7 +46,7 @@ TEST(ServerAccountTypesTest, FindsOutHowAWebServerIsReached) {
     const auto secure = accountFor("WebDAV", server.https + "/digest", "a b");
     EXPECT_EQ(check(secure).error.code(), UrlError::ServerCertificateUntrusted);
     EXPECT_TRUE(secure->useSecureConnection());
-    secure->setUseSecureConnection(false);
+    EXPECT_FALSE(secure->isSecureConnectionAssumed());
     secure->setValidateCertificate(false);
     EXPECT_TRUE(check(secure).isValid);
     EXPECT_TRUE(secure->useSecureConnection());
@@ -71,16 +71,18 @@ TEST(ServerAccountTypesTest, AsksBeforeAPasswordGoesOutWithoutTls) {
     WebDavServer server;
     // By this name, it isn't known to be this machine.
     const QString address = "nas.localhost:" + server.http.section(':', -1) + "/basic";
-    const auto account = accountFor("WebDAV", address, "a b");
+    // Where nobody has answered yet, TLS is only assumed; also by the stored account.
+    const auto early = accountFor("WebDAV", "nas.localhost:1", "a b");
+    EXPECT_FALSE(AccountQuestion::ofError(check(early).error));
+    const auto account = KTACAccount::accountWithDictionary(early->dictionaryForValuesWithCredential(true));
+    account->setServerAddress(address);
     const auto question = AccountQuestion::ofError(check(account).error);
     ASSERT_TRUE(question);
     EXPECT_TRUE(account->useSecureConnection());
-    account->setUseSecureConnection(false);
     account->setOptions(question->answer);
     EXPECT_TRUE(check(account).isValid);
     EXPECT_FALSE(account->useSecureConnection());
-    // Nobody is asked about a server that isn't there, or for nothing.
-    EXPECT_FALSE(AccountQuestion::ofError(check(accountFor("WebDAV", "nas.localhost:1", "a b")).error));
+    // Nobody is asked for nothing.
     EXPECT_FALSE(AccountQuestion::ofError(check(accountFor("WebDAV", address, "")).error));
 }
 
