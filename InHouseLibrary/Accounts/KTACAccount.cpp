@@ -201,8 +201,7 @@ bool KTACAccount::validateAccount(const std::shared_ptr<KTNSProgress> &progress)
 
 bool KTACAccount::isFolderUnknown() const {
     const auto type = accountType();
-    return type && type->looksUpFolders() && realPath().isEmpty() &&
-           type->normalizePath(displayedPath().trimmed()) != u"/"_s;
+    return type && type->isFolderUnknown(self());
 }
 
 bool KTACAccount::findFolder(Error *error) {
@@ -213,6 +212,8 @@ bool KTACAccount::findFolder(Error *error) {
     if (!checked->validateAccount(check))
         return fail(error, check->error());
     setRealPath(checked->realPath());
+    // Such as the server's key.
+    setOptions(checked->options());
     return true;
 }
 

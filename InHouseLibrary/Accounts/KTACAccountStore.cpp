@@ -1,10 +1,12 @@
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 #include "InHouseLibrary/Foundation/Addresses/KTNSKeychainUtilities.h"
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
@@ -319,6 +321,20 @@ struct KTACAccountStore::Private {
         }
     }
 
+    /// A server has one key for all its users, and the user accepts it once.
+    void shareServerKey(const KTACAccount &source) const {
+        const QVariant key = source.options().value(KTACAccountTypeSFTPFingerprintKey);
+        const QString host = KTNSFileManagerSFTP::keyHostOfURL(source.serviceURL());
+        for (const Account &account : key.isValid() ? accounts() : QList<Account>()) {
+            QVariantMap options = account->options();
+            if (account->accountType() != source.accountType() ||
+                KTNSFileManagerSFTP::keyHostOfURL(account->serviceURL()) != host)
+                continue;
+            options.insert(KTACAccountTypeSFTPFingerprintKey, key);
+            account->setOptions(options);
+        }
+    }
+
     bool save(const Account &account, qsizetype index, bool allowsCreation, Error *error) {
         if (!account)
             return false;
@@ -334,6 +350,7 @@ struct KTACAccountStore::Private {
             type->updateAccount(account);
         if (!storeCredential(*account))
             return fail(error, unreachable());
+        shareServerKey(*account);
         if (isNew) {
             changed.insert(std::min(index, changed.size()), account);
         } else {
@@ -538,6 +555,15 @@ void KTACAccountStore::saveAccounts(
         return areSaved;
     };
     Private::change(d, saveAll, completion);
+}
+
+bool KTACAccountStore::findFolder(const KTACAccount::Pointer &account, Error *error) {
+    if (!account->isFolderUnknown())
+        return true;
+    if (!account->findFolder(error))
+        return false;
+    updateAccount(account);
+    return true;
 }
 
 void KTACAccountStore::removeAccount(const KTACAccount::Pointer &account, const Completion &completion) {

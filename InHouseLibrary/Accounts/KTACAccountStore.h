@@ -48,6 +48,8 @@ public:
         const KTACAccount::Pointer &account, qsizetype atIndex, const Completion &completion = {});
     /// An account that isn't there any more isn't made again; that fails without an error.
     void updateAccount(const KTACAccount::Pointer &account, const Completion &completion = {});
+    /// As KTACAccount::findFolder(), and keeps what the server has told.
+    bool findFolder(const KTACAccount::Pointer &account, Error *error);
     /// Succeeds when all of them are stored; has the last error.
     void saveAccounts(const QList<KTACAccount::Pointer> &accounts, const Completion &completion = {});
     /// Removes the account with the same identifier; where there is none, it fails without an error.

@@ -202,6 +202,11 @@ QString KTACAccountType::normalizePath(const QString &path) const {
     return normalized;
 }
 
+bool KTACAccountType::isFolderUnknown(const Account &account) const {
+    return looksUpFolders() && account->realPath().isEmpty() &&
+           normalizePath(account->displayedPath().trimmed()) != u"/"_s;
+}
+
 void KTACAccountType::removeSchemeOfServerAddress(const Account &account) {
     const QString address = account->serverAddress();
     if (const qsizetype scheme = address.indexOf(u"://"); scheme >= 0)

@@ -79,6 +79,8 @@ public:
     virtual bool requiresLinking() const { return true; }
     /// Whether only the server knows the address of a folder that the user has named.
     virtual bool looksUpFolders() const { return false; }
+    /// As KTACAccount::isFolderUnknown(), which is what callers use.
+    virtual bool isFolderUnknown(const Account &account) const;
     virtual bool isAccountLinked(const Account &account) const;
     void linkAccount(const Account &account, const std::shared_ptr<ViewController> &presentingController,
         const Completion &completion) const;

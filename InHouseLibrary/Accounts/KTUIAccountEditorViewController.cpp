@@ -408,6 +408,9 @@ void Editor::typeDidChange() {
     }
     m_folder->setName(localizedText(
         m_type && m_type->identifier() == KTACAccountTypeIdentifierEvernote ? u"Notebook"_s : u"DirName"_s));
+    m_folder->rightTF()->setPlaceholderText(m_type && m_type->identifier() == KTACAccountTypeIdentifierSFTP
+                                                ? localizedText(u"Account-OwnFolder"_s)
+                                                : u"/"_s);
     m_options->setCellsDescriptionFiltering(m_type ? m_type->settableOptions() : QVariantList());
     updateDoneButton();
     tableView()->reloadData();
@@ -510,12 +513,16 @@ void Editor::updateModelWithUI() {
     const bool hasServer = m_type && m_type->isServerAddressSettable();
     const bool isOtherServer = isOtherType || (hasServer && server != m_account->serverAddress());
 
+    // Another user's folder has another address.
+    const bool isOtherFolder = isOtherServer || m_user->string() != m_account->username() ||
+                               m_folder->string() != m_account->displayedPath();
+
     m_account->setTitle(m_title->string());
     if (hasServer || isOtherType)
         m_account->setServerAddress(hasServer ? server : u""_s);
     m_account->setUsername(m_user->string());
     m_account->setAccountType(m_type);
-    if (isOtherServer || m_folder->string() != m_account->displayedPath())
+    if (isOtherFolder)
         m_account->nameFolder(m_folder->string());
     m_wasPlain &= !isOtherServer;
     m_account->setValidateCertificate(m_certificate->toggle());

@@ -170,12 +170,7 @@ void SendRun::prepare(Turn &turn) {
 }
 
 bool SendRun::findFolder(Error *error) {
-    if (!m_account->isFolderUnknown())
-        return true;
-    if (!m_account->findFolder(error))
-        return false;
-    KTACAccountStore::sharedStore()->updateAccount(m_account);
-    return true;
+    return KTACAccountStore::sharedStore()->findFolder(m_account, error);
 }
 
 void SendRun::end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error) {

@@ -288,6 +288,13 @@ public:
         return isValid;
     }
     bool looksUpFolders() const override { return true; }
+    bool isFolderUnknown(const Account &account) const override {
+        const bool isOfLogin = account->displayedPath().trimmed().isEmpty() && !hasFolderInAddress(account);
+        // Without a stored key, any would do after each start.
+        return (isOfLogin && account->realPath().isEmpty()) ||
+               !account->options().contains(KTACAccountTypeSFTPFingerprintKey) ||
+               KTACAccountType::isFolderUnknown(account);
+    }
 
 protected:
     std::shared_ptr<KTNSFileManager> fileManagerForChecking(const Account &) const override {
@@ -295,17 +302,19 @@ protected:
     }
 
 private:
+    /// Whether the user has named the folder with the server.
+    static bool hasFolderInAddress(const Account &account) {
+        return !account->serverAddress().section(u'/', 1, -1, QString::SectionSkipEmpty).isEmpty();
+    }
     /// A path without a "/" in front begins where the login does, unless the account has found its folder
-    /// already, or names one with its server.
+    /// already, or names one with its server. So does none at all: few may write anywhere else.
     bool findFolder(const Account &account, const Progress &progress) const {
         const QString typed = account->displayedPath();
-        const bool isWhole = typed.isEmpty() || typed.startsWith(u'/') || typed.startsWith(u'\\') ||
-                             account->serverAddress().contains(u'/');
-        if (isWhole)
+        if (typed.startsWith(u'/') || typed.startsWith(u'\\') || hasFolderInAddress(account))
             return KTACAccountType::validateAccount(account, progress);
         const QString server = account->serverAddress(), found = account->realPath();
         // What lies ahead of the name isn't the user's, and stays as it is.
-        QString start, name = typed;
+        QString start = found, name = typed;
         if (found.isEmpty()) {
             const Url root = baseServiceURLForAccount(account);
             const Progress asking = KTNSProgress::downloadingURLProgress(root);
@@ -318,13 +327,14 @@ private:
                 return false;
             }
             asking->setProgressFinishedWithError();
-        } else {
+        } else if (!typed.isEmpty()) {
             const QString path = normalizePath(found).chopped(1);
             start = path.left(path.lastIndexOf(u'/'));
             name = path.mid(start.size() + 1);
         }
         start = normalizePath(start).chopped(1);
-        account->setServerAddress(server + QString(start).replace(u'%', u"%25"_s));
+        account->setServerAddress(
+            server.section(u'/', 0, 0) + QString(start).replace(u'%', u"%25"_s));
         account->setDisplayedPath(name);
         const bool isValid = KTACAccountType::validateAccount(account, progress);
         account->setServerAddress(server);

@@ -86,7 +86,7 @@ FileSelectorViewController::Listing FileSelectorViewController::list(
     KTNSFileManager::AttributesList entries;
     const auto type = account->accountType();
     const auto store = type ? type->fileManagerForAccount(account) : nullptr;
-    if (!folder && !account->findFolder(&listing.error))
+    if (!folder && !KTACAccountStore::sharedStore()->findFolder(account, &listing.error))
         return listing;
     const Url url = folder ? folder : account->serviceURL();
     if (!store) {

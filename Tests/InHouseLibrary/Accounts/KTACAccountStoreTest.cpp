@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -92,6 +93,25 @@ TEST_F(KTACAccountStoreTest, BeginsNoNewListWhileTheSettingsCannotBeRead) {
     EXPECT_TRUE(add().isDone);
     EXPECT_EQ(next->accounts().size(), 2);
     EXPECT_EQ(Defaults(path).array(KTACAccountStoreUserDefaultsKey).size(), 2);
+}
+
+TEST_F(KTACAccountStoreTest, KnowsOneKeyForAllAccountsOfAnSshServer) {
+    const auto accountAt = [](const char *server, const char *key) {
+        const auto account = KTACAccountStoreTest::account(server);
+        account->setAccountType(KTACAccountType::accountTypeForIdentifier("SFTP"));
+        account->setOptions({{KTACAccountTypeSFTPFingerprintKey, key}});
+        return account;
+    };
+    for (const char *server : {"a.org", "A.org:22/x", "a.org:23", "b.org"})
+        ASSERT_TRUE(save(accountAt(server, "old")).isDone);
+    const auto accepted = store->accounts().first()->copy();
+    accepted->setOptions({{KTACAccountTypeSFTPFingerprintKey, "new"}});
+    ASSERT_TRUE(save(accepted, 0).isDone);
+    QStringList keys;
+    const auto next = make<KTACAccountStore>(&defaults, &keyring);
+    for (const auto &account : next->accounts())
+        keys << account->options().value(KTACAccountTypeSFTPFingerprintKey).toString();
+    EXPECT_EQ(keys, QStringList({"new", "new", "old", "old"}));
 }
 
 TEST_F(KTACAccountStoreTest, ListsAccountsBeforeASlowKeyringAnswers) {

@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/SegmentedControl.h"
@@ -221,6 +222,36 @@ TEST_F(AccountEditorTest, AddsServersWithoutTlsOnlyWithTheUsersConsent) {
                     again->dismiss(false);
                 settle();
             }
+}
+
+TEST_F(AccountEditorTest, AddsSshServersWhereTheirUserMayWrite) {
+    if (!FileServer::canStart())
+        GTEST_SKIP();
+    const FileServer server;
+    editor->setContext(QStringList{"SFTP"});
+    enter("Address", "sftp://localhost:" + QString::number(server.sftp.port()) + '/');
+    for (const QString folder : {"", "in it"}) {
+        results.clear();
+        if (!folder.isEmpty())
+            enter("Folder", folder);
+        // This one sees the whole disk.
+        enter("User name", "bob");
+        enter("Password", "a:b%2F 1");
+        EXPECT_FALSE(pressDone());
+        ASSERT_EQ(results.size(), 1);
+        EXPECT_EQ(results[0]->displayedPath(), folder);
+        const auto store = results[0]->accountType()->fileManagerForAccount(results[0]);
+        const Url memo = results[0]->serviceURL().appendingPathComponent("memo");
+        Error error;
+        EXPECT_TRUE(store->createFileAtURL(memo, MappedFile(QByteArray("x")), {}, &error))
+            << qPrintable(error.localizedDescription());
+        EXPECT_TRUE(QFile::exists(server.folder() + '/' + folder + "/memo"));
+    }
+    // It isn't that of another user.
+    enter("User name", "ann");
+    EXPECT_FALSE(pressDone());
+    ASSERT_EQ(results.size(), 2);
+    EXPECT_EQ(results[1]->realPath(), "/in it/");
 }
 
 TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {

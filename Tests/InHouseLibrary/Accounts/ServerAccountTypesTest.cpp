@@ -131,6 +131,13 @@ TEST(ServerAccountTypesTest, ChecksFtpAndSshServers) {
     EXPECT_FALSE(check(accountFor("SFTP", addressOf(server->sftp), password, "file")).isValid);
     const QString fingerprint = ssh->options().value(KTACAccountTypeSFTPFingerprintKey).toString();
     EXPECT_FALSE(fingerprint.isEmpty());
+    // One that was stored unchecked learns its folder and the key when it's used.
+    const auto stored = accountFor("SFTP", addressOf(server->sftp), password, "", "bob");
+    ASSERT_TRUE(stored->isFolderUnknown());
+    EXPECT_TRUE(stored->findFolder(nullptr));
+    EXPECT_EQ(stored->realPath(), server->folder() + '/');
+    EXPECT_EQ(stored->options(), ssh->options());
+    EXPECT_FALSE(stored->isFolderUnknown());
     // Another key is refused until the user agrees to it; a check that fails changes nothing.
     const QString host = KTNSFileManagerSFTP::keyHostOfURL(ssh->serviceURL());
     ssh->setOptions({{KTACAccountTypeSFTPFingerprintKey, "another"}});
