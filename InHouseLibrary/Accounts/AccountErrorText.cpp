@@ -9,6 +9,7 @@
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Network/FtpTransfer.h"
+#include "Platform/Network/HttpTransfer.h"
 #include "Platform/Network/PlainAnswer.h"
 
 #include <QRegularExpression>
@@ -36,9 +37,16 @@ QString textOfSftpError(qint64 code) {
         return {};
     }
 }
+
+/// Whether the server sends those who come to another one, which gets no password.
+bool hasMoved(const Error &error) {
+    return error.userInfo().contains(HttpNewAddressKey);
+}
 } // namespace
 
 bool isWrongAccountLogin(const Error &error) {
+    if (hasMoved(error))
+        return false;
     return error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired) ||
            error.is(UrlErrorDomain, UrlError::UserCancelledAuthentication) ||
            error.is(SshErrorDomain, LIBSSH2_ERROR_AUTHENTICATION_FAILED);
@@ -69,14 +77,16 @@ Error accountFolderError(const KTACAccount::Pointer &account, const Error &error
     Error problem;
     if (!store || store->fileExistsAtURL(account->serviceURL(), &problem) || problem)
         return error;
-    return Error(CocoaErrorDomain, CocoaError::FileNoSuchFile,
-        format(localizedText(u"Account-FolderGone"_s), account->displayedPath(), account->title()),
-        {{folderGoneKey, true}})
+    const QString folder = account->displayedPath();
+    const QString text = folder.isEmpty()
+                             ? format(localizedText(u"Account-OwnFolderGone"_s), account->title())
+                             : format(localizedText(u"Account-FolderGone"_s), folder, account->title());
+    return Error(CocoaErrorDomain, CocoaError::FileNoSuchFile, text, {{folderGoneKey, true}})
         .withUnderlying(error);
 }
 
 bool isAccountToBeChecked(const Error &error) {
-    return isWrongAccountLogin(error) || AccountQuestion::ofError(error) || isPlainAnswerToTls(error) ||
+    return isWrongAccountLogin(error) || hasMoved(error) || AccountQuestion::ofError(error) || isPlainAnswerToTls(error) ||
            error.userInfo().contains(folderGoneKey);
 }
 
@@ -94,6 +104,9 @@ QString accountErrorText(const Error &error) {
         return localizedText(u"Account-NoEncryption"_s);
     if (isDemandForTls(error))
         return localizedText(u"Account-NeedsEncryption"_s);
+    if (hasMoved(error))
+        return format(
+            localizedText(u"Account-Moved"_s), error.userInfo().value(HttpNewAddressKey).toString());
     if (isWrongAccountLogin(error) && !error.userInfo().contains(CloudAccountIsNotLinkedKey))
         return localizedText(u"Account-WrongLogin"_s);
     const QString text = error.domain() == SftpErrorDomain ? textOfSftpError(error.code()) : QString();

@@ -322,7 +322,7 @@ struct KTACAccountStore::Private {
     }
 
     /// A server has one key for all its users, and the user accepts it once.
-    void shareServerKey(const KTACAccount &source) const {
+    void shareServerKey(const KTACAccount &source) {
         const QVariant key = source.options().value(KTACAccountTypeSFTPFingerprintKey);
         const QString host = KTNSFileManagerSFTP::keyHostOfURL(source.serviceURL());
         for (const Account &account : key.isValid() ? accounts() : QList<Account>()) {

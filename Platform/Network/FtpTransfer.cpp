@@ -271,10 +271,10 @@ private:
         if (wasLeft())
             return beginAgain();
         const Error error = errorOfTransfer(m_handle, result, QString::fromUtf8(m_curlMessage.data()));
-        // What the server said is worth more than what libcurl makes of it.
+        // What the server said is worth more than what libcurl makes of it: mostly, that the connection was lost.
         const Error refusal =
             m_answer.replies.isEmpty() ? Error() : refusalIn(m_answer.replies.last().second);
-        end(refusal ? refusal.withUnderlying(error) : error);
+        end(refusal ? refusal : error);
     }
 
     /// Servers end connections that were kept for the next request, maybe just when that comes.

@@ -409,11 +409,21 @@ private:
         return status;
     }
 
+    QString newAddress() const {
+        const QString text = m_url.toString(), login = text.section(u'/', 2, 2).section(u'@', 0, -2);
+        const QString address = login.isEmpty() ? text : QString(text).remove(login + u'@');
+        const QString path = m_options.request.url.encodedPath();
+        return address.endsWith(path) ? address.chopped(path.size()) : address;
+    }
+
     void logIn() {
         const Url &given = m_options.request.url;
         const bool isAnonymous = given.encodedUser().isEmpty() && given.encodedPassword().isEmpty();
-        if (isAnonymous || !isSameServer(m_url, given))
+        if (isAnonymous)
             return end(Error::url(UrlError::UserAuthenticationRequired));
+        if (!isSameServer(m_url, given))
+            return end(Error::url(UrlError::UserAuthenticationRequired)
+                           .withUserInfo(HttpNewAddressKey, newAddress()));
         if (m_logins == mostLogins) {
             HttpLogin::forget(given);
             return end(Error::url(UrlError::UserAuthenticationRequired));

@@ -44,6 +44,10 @@ struct HttpTransferOptions {
     QHash<QString, ClientCertificate> clientCertificates = {};
 };
 
+/// In the error of a login that was asked for elsewhere, and not given: the address where the server has sent the
+/// request, without what both have in common.
+inline const QString HttpNewAddressKey = u"HttpNewAddress"_s;
+
 /// One HTTP request on its way, redirects and logins included. All transfers share one thread.
 ///
 /// The handlers are called one after another, never on the shared thread, so they may take their time and

@@ -11,6 +11,8 @@
 #include "Platform/Formats/TextEncoding.h"
 #include "Platform/Kernel/Format.h"
 
+#include <QRegularExpression>
+
 namespace {
 /// Servers that know neither MLST nor MLSD.
 KnownPlaces &plainServers() {
@@ -37,6 +39,16 @@ Error omissionIn(const FtpAnswer &answer) {
 
 QVariantMap attributesOfFolder(const QString &name) {
     return {{FileAttribute::type, FileAttribute::typeDirectory}, {KTNSFileName, name}};
+}
+
+/// Servers have many words for a full disk.
+Error errorOfUpload(const Error &refusal) {
+    static const QRegularExpression words(
+        u"\\b(space|quota|writing to local file)\\b"_s, QRegularExpression::CaseInsensitiveOption);
+    const bool isFull = refusal.domain() == FtpErrorDomain &&
+                        (refusal.code() == 452 || refusal.code() == 552 ||
+                            refusal.localizedDescription().contains(words));
+    return isFull ? Error(FtpErrorDomain, refusal.code(), localizedText(u"Account-ServerFull"_s)) : refusal;
 }
 
 /// For commands: without the first "/", from the folder on that the login leads to.
@@ -278,7 +290,7 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
             .url = item, .kind = FtpRequest::Kind::Upload, .localFile = contentsFromURL.path()};
         const Error lost = run(request, progress).error;
         if (!lost.is(UrlErrorDomain, UrlError::NetworkConnectionLost))
-            return !lost || fail(reason, lost);
+            return !lost || fail(reason, errorOfUpload(lost));
         // A server with a full disk hangs up amid a file, and why may get lost. It says it for a few bytes,
         // too.
         const UnfinishedFile sample(hiddenPlaceBeside(to));
@@ -288,7 +300,7 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
         const auto ownProgress = std::make_shared<KTNSProgress>();
         const Error refusal = run(request, ownProgress).error;
         removeUnfinished(sample.url);
-        return fail(reason, refusal.domain() == FtpErrorDomain ? refusal.withUnderlying(lost) : lost);
+        return fail(reason, refusal.domain() == FtpErrorDomain ? errorOfUpload(refusal) : lost);
     };
     return placeFile(file, attributes.contains(KTNSFileVersion),
         source.value(FileAttribute::size).toLongLong(), send, error, progress);

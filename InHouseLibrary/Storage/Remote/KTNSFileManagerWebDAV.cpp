@@ -115,7 +115,10 @@ KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::findProperties(
     const Url &url, const QString &depth, const Progress &progress) {
     HttpRequest request = WebDavMessages::request(u"PROPFIND"_s, url, WebDavMessages::propertiesQuery);
     request.headers.set(u"Depth"_s, depth);
-    return send(request, {200, 207}, progress);
+    Answer answer = send(request, {200, 207}, progress);
+    if (answer.status == 405 || answer.status == 501)
+        answer.error = Error(answer.error.domain(), answer.error.code(), localizedText(u"Account-NoWebDav"_s));
+    return answer;
 }
 
 // Operations
