@@ -35,11 +35,15 @@ void logAccountEvent(const QString &event, const KTACAccount &account) {
 }
 
 /// Offers to try again: for want of an unlocked keyring, all that was entered would be lost.
-void tellFailure(const Error &error, const AlertAction::Handler &tryAgain) {
+void tellFailure(const Error &error, const AlertAction::Handler &tryAgain,
+    const AlertAction::Handler &signInAgain = {}) {
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
         localizedText(u"Account-Failed"_s), error.localizedDescription(), Alert::Style::Alert);
     alert->addActionWithTitle(localizedText(u"Account-TryAgain"_s), AlertAction::Style::Default, tryAgain);
+    if (signInAgain)
+        alert->addActionWithTitle(
+            localizedText(u"Account-SignInAgain"_s), AlertAction::Style::Default, signInAgain);
     alert->addCancelActionWithTitle();
     alert->tryPresentInKeyWindow();
 }
@@ -216,13 +220,18 @@ std::shared_ptr<ViewController> Selector::presentEditorForValue(qsizetype index)
         if (const qsizetype place = self.values().indexOf(variantOf(account)); place >= 0)
             self.presentEditorForValue(place);
     });
+    // A keyring that was deleted never gives the password back.
+    const auto editWithout = whileAlive(this, [account](Selector &self, const auto &) {
+        if (const qsizetype place = self.values().indexOf(variantOf(account)); place >= 0)
+            self.KTUIValueSelectorController::presentEditorForValue(place);
+    });
     m_accountStore->loadCredentials(
-        whileAlive(this, [editAgain](Selector &self, bool success, const Error &error) {
+        whileAlive(this, [editAgain, editWithout](Selector &self, bool success, const Error &error) {
             self.m_isLoadingCredentials = false;
             if (success)
                 editAgain();
             else
-                tellFailure(error, editAgain);
+                tellFailure(error, editAgain, editWithout);
         }));
     return nullptr;
 }

@@ -48,6 +48,7 @@ QString keep(const QString &secret) {
 QString refuse(Code code, Error *error) {
     const char *text = code == Code::SecretDamaged      ? "LockSecretDamaged"
                        : code == Code::SecretMissing    ? "LockSecretMissing"
+                       : code == Code::SecretNotInSight ? "LockSecretNotInSight"
                        : code == Code::EncryptionFailed ? "LockEncryptionFailed"
                                                         : "LockSecretUnreachable";
     if (error)

@@ -2,8 +2,13 @@
 
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Kernel/Identity.h"
 #include "Platform/Settings/FileSecrets.h"
 #include "Platform/Settings/ServiceSecrets.h"
+
+#include <QCryptographicHash>
+#include <QFile>
+#include <QSysInfo>
 
 namespace {
 
@@ -20,6 +25,44 @@ public:
     Result remove(const Attributes &) override { return Result::Unreachable; }
 };
 
+/// One that no other machine has; empty where this one has none.
+QByteArray nameOfMachine() {
+    const QByteArray identifier = QSysInfo::machineUniqueId();
+    return identifier.isEmpty() ? QByteArray()
+                                : QCryptographicHash::hash(identifier + Identity::bundleIdentifier.toUtf8(),
+                                      QCryptographicHash::Sha256)
+                                      .toHex();
+}
+
+/// A line for each machine that has chosen the service, whose keyring another one doesn't have. Earlier versions
+/// named none.
+class ServiceMark {
+public:
+    explicit ServiceMark(const QString &path)
+        : m_path(path) {}
+    bool isOfThisMachine() const {
+        const QList<QByteArray> machines = lines();
+        return !machines.isEmpty() && (machines.contains("chosen") || machines.contains(nameOfMachine()));
+    }
+    bool write() const {
+        const QByteArray machine = nameOfMachine();
+        QList<QByteArray> machines = lines();
+        machines.append(machine.isEmpty() ? "chosen" : machine);
+        return FileManager::defaultManager().writeFile(machines.join('\n') + '\n', m_path);
+    }
+
+private:
+    QList<QByteArray> lines() const {
+        QFile file(m_path);
+        // What can't be read counts, as long as it's there.
+        if (!file.open(QIODevice::ReadOnly))
+            return file.exists() ? QList<QByteArray>{"chosen"} : QList<QByteArray>();
+        return file.readAll().trimmed().split('\n');
+    }
+
+    const QString m_path;
+};
+
 } // namespace
 
 thread_local int Secrets::WithoutQuestions::count = 0;
@@ -27,7 +70,7 @@ thread_local int Secrets::WithoutQuestions::count = 0;
 Secrets &Secrets::shared() {
     // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
     static const QString &folder = *new QString(Containers::library() + u"/Secrets"_s);
-    static const QString &serviceMark = *new QString(Containers::library() + u"/SecretService"_s);
+    static const ServiceMark &serviceMark = *new ServiceMark(Containers::library() + u"/SecretService"_s);
     // Never destroyed, since settings are still written while the program ends.
     static auto &service = *new ServiceSecrets;
     static auto &file = *new FileSecrets(folder);
@@ -38,12 +81,12 @@ Secrets &Secrets::shared() {
     FileManager &files = FileManager::defaultManager();
     if (files.fileExists(folder))
         return file;
-    if (files.fileExists(serviceMark))
+    if (serviceMark.isOfThisMachine())
         return service;
     // A choice that can't be made or recorded now is tried again next time; secrets never go to two stores.
     switch (ServiceSecrets::availability()) {
     case ServiceSecrets::Availability::Present:
-        if (files.writeFile("chosen\n", serviceMark))
+        if (serviceMark.write())
             return service;
         break;
     case ServiceSecrets::Availability::Absent:

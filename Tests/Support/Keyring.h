@@ -11,6 +11,8 @@ class Keyring : public Secrets {
 public:
     std::map<std::map<QString, QString>, QByteArray> items;
     std::atomic<bool> isLocked = false;
+    /// Another one was deleted: what isn't here may have been there.
+    std::atomic<bool> isNew = false;
     /// Whoever calls waits for it, if there is one.
     std::atomic<Semaphore *> gate = nullptr;
     std::atomic<int> calls = 0;
@@ -28,7 +30,7 @@ public:
         for (const auto &[stored, secret] : items)
             if (has(stored, attributes))
                 found->append({Attributes(stored), secret});
-        return found->isEmpty() ? Result::NotFound : Result::Done;
+        return !found->isEmpty() ? Result::Done : isNew ? Result::NotInSight : Result::NotFound;
     }
     Result update(const Attributes &attributes, const QByteArray &secret, const Attributes &) override {
         if (!enter())

@@ -5,9 +5,11 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Settings/Defaults.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/Keyring.h"
+#include "Tests/Support/WebDavServer.h"
 
 namespace {
 class AccountSelectorTest : public InterfaceTest, public KTUIValueSelectorControllerDelegate {
@@ -117,4 +119,35 @@ TEST_F(AccountSelectorTest, ShowsWhatIsStoredWhenAChangeFailsAndTriesAgain) {
     selector->didSelectRow(selector->tableView(), {0, 0});
     settle();
     EXPECT_EQ(navigation->topViewController(), selector);
+}
+
+TEST_F(AccountSelectorTest, TakesANewPasswordWhenTheKeyringIsGone) {
+    const WebDavServer server;
+    selector->insertValue(variantOf(account("ann", server.http + "/basic")), {}, 0);
+    waitFor("ann");
+    keyring.items.clear();
+    keyring.isNew = true;
+    selector->setAccountStore(make<KTACAccountStore>(&defaults, &keyring));
+    selector->setEditing(true);
+    selector->didSelectRow(selector->tableView(), {0, 0});
+    std::shared_ptr<AlertController> alert;
+    EXPECT_TRUE(MainLoop::shared().runUntil(
+        [&] {
+            alert = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+            return bool(alert);
+        },
+        20));
+    ASSERT_EQ(alert->actions().size(), 3);
+    alert->choose(alert->actions()[1]);
+    settle();
+    const auto editors = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
+    const auto editor = std::dynamic_pointer_cast<KTUIAccountEditorViewController>(
+        editors ? editors->topViewController() : window->topViewController());
+    ASSERT_TRUE(editor);
+    for (auto *field : editor->view()->findChildren<TextField *>())
+        if (field->accessibleName() == "Password")
+            QTest::keyClicks(field, "a b");
+    editor->navigationItem()->rightItems().first()->perform();
+    EXPECT_TRUE(MainLoop::shared().runUntil([this] { return !keyring.items.empty(); }, 20));
+    EXPECT_EQ(keyring.items.begin()->second, "a b");
 }

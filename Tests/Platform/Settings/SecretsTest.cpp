@@ -216,9 +216,26 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     ASSERT_TRUE(obstacle.remove());
     ASSERT_TRUE(QFile::rename(library + u'x', library));
 
+    // Another machine's choice isn't this one's, and stays valid there. Earlier ones named no machine.
+    const auto choicesAfter = [&](const QByteArray &earlier) {
+        QFile file(mark);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(earlier) > 0);
+        file.close();
+        Secrets::shared();
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    const QByteArray both = choicesAfter("elsewhere\n");
+    EXPECT_TRUE(both.startsWith("elsewhere\n") && both.size() > 20);
+    EXPECT_EQ(choicesAfter(both), both);
+    const QByteArray address = qgetenv("DBUS_SESSION_BUS_ADDRESS");
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+    EXPECT_EQ(choicesAfter("chosen\n"), "chosen\n");
+    EXPECT_FALSE(QFile::exists(library + u"/Secrets"_s));
+    EXPECT_EQ(choicesAfter("elsewhere\n"), "elsewhere\n");
+    EXPECT_EQ(Secrets::shared().add(item("mail", "zoe"), "1", {}), Result::Done);
     // Secrets that are in files stay there, whatever the bus offers.
-    ASSERT_TRUE(QDir().mkdir(library + u"/Secrets"_s));
-    EXPECT_EQ(Secrets::shared().find(item("mail", "ann"), &items), Result::NotFound);
+    qputenv("DBUS_SESSION_BUS_ADDRESS", address);
+    EXPECT_EQ(Secrets::shared().find(item("mail", "zoe"), &items), Result::Done);
 }
 
 } // namespace
