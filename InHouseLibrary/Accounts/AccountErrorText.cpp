@@ -86,8 +86,8 @@ Error accountFolderError(const KTACAccount::Pointer &account, const Error &error
 }
 
 bool isAccountToBeChecked(const Error &error) {
-    return isWrongAccountLogin(error) || hasMoved(error) || AccountQuestion::ofError(error) || isPlainAnswerToTls(error) ||
-           error.userInfo().contains(folderGoneKey);
+    return isWrongAccountLogin(error) || hasMoved(error) || AccountQuestion::ofError(error) ||
+           isPlainAnswerToTls(error) || error.userInfo().contains(folderGoneKey);
 }
 
 bool isUnreachedAccountServer(const Error &error) {

@@ -95,8 +95,8 @@ public:
     /// thread. Changes the account on the way, also when it fails; give it a copy. The progress has the
     /// error.
     bool validateAccount(const std::shared_ptr<KTNSProgress> &progress);
-    /// Whether the server has yet to be asked where the folder is, or for its key: until then, the service URL
-    /// may lead elsewhere.
+    /// Whether the server has yet to be asked where the folder is, or for its key: until then, the service
+    /// URL may lead elsewhere.
     bool isFolderUnknown() const;
     /// Asks for it, with a check, and blocks until that is done: not for the main thread.
     bool findFolder(Error *error);

@@ -35,8 +35,8 @@ void logAccountEvent(const QString &event, const KTACAccount &account) {
 }
 
 /// Offers to try again: for want of an unlocked keyring, all that was entered would be lost.
-void tellFailure(const Error &error, const AlertAction::Handler &tryAgain,
-    const AlertAction::Handler &signInAgain = {}) {
+void tellFailure(
+    const Error &error, const AlertAction::Handler &tryAgain, const AlertAction::Handler &signInAgain = {}) {
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
         localizedText(u"Account-Failed"_s), error.localizedDescription(), Alert::Style::Alert);

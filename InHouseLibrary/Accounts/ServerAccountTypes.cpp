@@ -49,9 +49,8 @@ public:
 
     bool validateAccount(const Account &account, const Progress &progress) const override {
         const QString typed = account->serverAddress().trimmed();
-        const bool hasChosenTls =
-            (account->useSecureConnection() && !account->isSecureConnectionAssumed()) ||
-            typed.startsWith(m_scheme + u"s://"_s, Qt::CaseInsensitive);
+        const bool hasChosenTls = (account->useSecureConnection() && !account->isSecureConnectionAssumed()) ||
+                                  typed.startsWith(m_scheme + u"s://"_s, Qt::CaseInsensitive);
         removeSchemeOfServerAddress(account);
         account->setRealPath(account->displayedPath());
         const bool isPlain = !hasChosenTls && !triesTls(account);
@@ -333,8 +332,7 @@ private:
             name = path.mid(start.size() + 1);
         }
         start = normalizePath(start).chopped(1);
-        account->setServerAddress(
-            server.section(u'/', 0, 0) + QString(start).replace(u'%', u"%25"_s));
+        account->setServerAddress(server.section(u'/', 0, 0) + QString(start).replace(u'%', u"%25"_s));
         account->setDisplayedPath(name);
         const bool isValid = KTACAccountType::validateAccount(account, progress);
         account->setServerAddress(server);

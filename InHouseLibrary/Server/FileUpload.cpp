@@ -1,7 +1,7 @@
 #include "InHouseLibrary/Server/FileUpload.h"
 
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
-#include "InHouseLibrary/Storage/DiskRoom.h"
+#include "Platform/Files/DiskRoom.h"
 #include "Platform/Files/FileManager.h"
 
 void FileUpload::init(const Url &remoteUrl, quint64 total) {

@@ -1,6 +1,7 @@
 #include "Platform/Network/FtpTransfer.h"
 
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Files/DiskRoom.h"
 #include "Platform/Files/FileWrites.h"
 #include "Platform/Network/FtpLane.h"
 #include "Platform/Network/TransferEnd.h"
@@ -234,10 +235,8 @@ private:
             return size;
         }
         self->m_place += static_cast<qint64>(size);
-        if (self->m_request.mostBytes > 0 && self->m_place > self->m_request.mostBytes) {
-            self->m_fileError = Error::cocoa(CocoaError::FileReadTooLarge);
+        if (!self->m_limit.allows(self->m_place, &self->m_fileError))
             return CURL_WRITEFUNC_ERROR;
-        }
         if (!writeAll(self->m_file.descriptor(), bytes, size)) {
             self->m_fileError = Error::fromErrno(errno, self->m_request.localFile, true);
             return CURL_WRITEFUNC_ERROR;
@@ -271,7 +270,8 @@ private:
         if (wasLeft())
             return beginAgain();
         const Error error = errorOfTransfer(m_handle, result, QString::fromUtf8(m_curlMessage.data()));
-        // What the server said is worth more than what libcurl makes of it: mostly, that the connection was lost.
+        // What the server said is worth more than what libcurl makes of it: mostly, that the connection was
+        // lost.
         const Error refusal =
             m_answer.replies.isEmpty() ? Error() : refusalIn(m_answer.replies.last().second);
         end(refusal ? refusal : error);
@@ -343,6 +343,7 @@ private:
     bool m_isSecure = false;
     bool m_isHurrying = false;
     DiskFile m_file;
+    GrowthLimit m_limit{m_request.localFile, m_request.mostBytes};
     qint64 m_place = 0;
     Error m_fileError;
     Standstill m_standstill;

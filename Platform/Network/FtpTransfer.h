@@ -22,7 +22,8 @@ struct FtpRequest {
     QByteArray listingCommand = "MLSD";
     /// What is sent; or what is written from its beginning.
     QString localFile = {};
-    /// If it is set, no more of the file is sent, and a longer one that comes is an error.
+    /// If it is set, no more of the file is sent, and a longer one that comes is an error. For what comes, it
+    /// may be GrowthLimit::Room.
     qint64 mostBytes = 0;
     /// Whether the server connects to us for data. Not over TLS, where libcurl 7.88 hangs then.
     bool isActive = false;

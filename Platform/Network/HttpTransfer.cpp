@@ -1,6 +1,7 @@
 #include "Platform/Network/HttpTransfer.h"
 
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Files/DiskRoom.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Files/FileWrites.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -248,11 +249,8 @@ private:
         if (self->m_error || self->isUnwanted())
             return CURL_WRITEFUNC_ERROR;
         if (self->m_destination.isOpen()) {
-            const qint64 limit = self->m_options.mostBytesInFile;
-            if (limit > 0 && self->m_received + static_cast<qint64>(size) > limit) {
-                self->m_error = Error::cocoa(CocoaError::FileReadTooLarge);
+            if (!self->m_limit.allows(self->m_received + static_cast<qint64>(size), &self->m_error))
                 return CURL_WRITEFUNC_ERROR;
-            }
             if (!writeAll(self->m_destination.descriptor(), bytes, size)) {
                 self->m_error = Error::fromErrno(errno, self->m_options.destinationFile, true);
                 return CURL_WRITEFUNC_ERROR;
@@ -517,6 +515,7 @@ private:
     Standstill m_standstill;
     ProgressPace m_telling;
     int m_redirects = 0;
+    GrowthLimit m_limit{m_options.destinationFile, m_options.mostBytesInFile};
     int m_logins = 0;
     QList<QByteArray> m_loginFields;
     std::optional<HttpLogin> m_askedLogin;

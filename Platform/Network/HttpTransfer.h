@@ -27,7 +27,7 @@ struct HttpTransferOptions {
     bool isDestinationPrivate = false;
     /// A longer body, once it is unpacked, is an error where it is kept in memory.
     qint64 mostBytesInMemory = 64 << 20;
-    /// The same for the file; 0 for no limit.
+    /// The same for the file; 0 for no limit, or GrowthLimit::Room.
     qint64 mostBytesInFile = 0;
     /// The body of an answer with a higher status isn't fetched.
     int highestWantedStatus = 399;
@@ -44,8 +44,8 @@ struct HttpTransferOptions {
     QHash<QString, ClientCertificate> clientCertificates = {};
 };
 
-/// In the error of a login that was asked for elsewhere, and not given: the address where the server has sent the
-/// request, without what both have in common.
+/// In the error of a login that was asked for elsewhere, and not given: the address where the server has sent
+/// the request, without what both have in common.
 inline const QString HttpNewAddressKey = u"HttpNewAddress"_s;
 
 /// One HTTP request on its way, redirects and logins included. All transfers share one thread.

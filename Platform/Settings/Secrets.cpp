@@ -34,8 +34,8 @@ QByteArray nameOfMachine() {
                                       .toHex();
 }
 
-/// A line for each machine that has chosen the service, whose keyring another one doesn't have. Earlier versions
-/// named none.
+/// A line for each machine that has chosen the service, whose keyring another one doesn't have. Earlier
+/// versions named none.
 class ServiceMark {
 public:
     explicit ServiceMark(const QString &path)

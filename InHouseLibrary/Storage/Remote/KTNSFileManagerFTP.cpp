@@ -45,9 +45,9 @@ QVariantMap attributesOfFolder(const QString &name) {
 Error errorOfUpload(const Error &refusal) {
     static const QRegularExpression words(
         u"\\b(space|quota|writing to local file)\\b"_s, QRegularExpression::CaseInsensitiveOption);
-    const bool isFull = refusal.domain() == FtpErrorDomain &&
-                        (refusal.code() == 452 || refusal.code() == 552 ||
-                            refusal.localizedDescription().contains(words));
+    const bool isFull =
+        refusal.domain() == FtpErrorDomain &&
+        (refusal.code() == 452 || refusal.code() == 552 || refusal.localizedDescription().contains(words));
     return isFull ? Error(FtpErrorDomain, refusal.code(), localizedText(u"Account-ServerFull"_s)) : refusal;
 }
 
@@ -356,8 +356,7 @@ bool KTNSFileManagerFTP::doFetchContents(
         return false;
     FtpRequest request{.url = item, .kind = FtpRequest::Kind::Download, .localFile = toFile};
     // Who has seen the file's size in a list begins the progress with it.
-    if (const auto listedSize = static_cast<qint64>(progress->maxProgress()); listedSize > 1)
-        request.mostBytes = mostBytesOfFile(listedSize);
+    request.mostBytes = mostBytesOfFile(static_cast<qint64>(progress->maxProgress()));
     const FtpAnswer answer = run(request, progress);
     return !answer.error || fail(error, reasonOfRefusedAccess(url, answer.error, progress));
 }

@@ -117,7 +117,8 @@ KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::findProperties(
     request.headers.set(u"Depth"_s, depth);
     Answer answer = send(request, {200, 207}, progress);
     if (answer.status == 405 || answer.status == 501)
-        answer.error = Error(answer.error.domain(), answer.error.code(), localizedText(u"Account-NoWebDav"_s));
+        answer.error =
+            Error(answer.error.domain(), answer.error.code(), localizedText(u"Account-NoWebDav"_s));
     return answer;
 }
 

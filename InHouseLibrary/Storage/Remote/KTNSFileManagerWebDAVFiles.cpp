@@ -264,8 +264,7 @@ bool KTNSFileManagerWebDAV::download(const Url &url, const QString &toFile, cons
     const auto transfer = makeTransfer(request, {}, record, step.progress);
     transfer->setDestinationPrivate(!record);
     // Who has seen the file's size in a list begins the progress with it.
-    if (listedSize > 1)
-        transfer->setMostBytes(mostBytesOfFile(listedSize));
+    transfer->setMostBytes(mostBytesOfFile(listedSize));
     transfer->startDownloadToDestination(Url::fromFilePath(toFile, false), KTNSURLDownload::Always, true);
     if (!transfer->error())
         return true;

@@ -72,11 +72,14 @@ bool ScpTransfer::fetch(SshConnection &connection, const QByteArray &from, qint6
         connection.await([&] { return libssh2_scp_recv2(connection.session, from.constData(), &status); });
     if (!channel)
         return false;
-    if (expectedSize > 0 && status.st_size > mostBytesOfFile(expectedSize)) {
-        // Its end will never come.
+    const auto leave = [&] {
+        // Its end may never come.
         connection.await([&] { return libssh2_channel_free(channel); });
         return false;
-    }
+    };
+    GrowthLimit limit(file.path(), mostBytesOfFile(expectedSize));
+    if (expectedSize > 0 && !limit.allows(status.st_size, nullptr))
+        return leave();
     QByteArray piece(pieceSize, Qt::Uninitialized);
     qint64 done = 0;
     while (done < status.st_size && !isStopped(connection)) {
@@ -86,6 +89,8 @@ bool ScpTransfer::fetch(SshConnection &connection, const QByteArray &from, qint6
         if (size <= 0 || !writeAll(file.descriptor(), piece.constData(), static_cast<size_t>(size)))
             break;
         progress(done += size);
+        if (!limit.allows(done, nullptr))
+            return leave();
     }
     return end(connection, channel) && done == status.st_size;
 }

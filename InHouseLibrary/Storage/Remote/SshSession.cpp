@@ -236,6 +236,7 @@ bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFi
         return m_connection->refused(error);
     QByteArray piece;
     qint64 done = 0, size = 0;
+    GrowthLimit limit(file.path(), mostBytesOfFile(expectedSize));
     const auto readNext = [&] {
         // libssh2 asks the server for four times the room that it is given, also beyond the file's end.
         const qint64 ahead = done <= expectedSize ? expectedSize - done : done;
@@ -247,9 +248,7 @@ bool SshSession::fetch(const QByteArray &from, qint64 expectedSize, const DiskFi
         if (!writeAll(file.descriptor(), piece.constData(), static_cast<size_t>(size)))
             return fail(error, Error::fromErrno(errno, file.path(), true));
         progress(done += size);
-        if (expectedSize > 0 && done > mostBytesOfFile(expectedSize))
-            return fail(error, Error::cocoa(CocoaError::FileReadTooLarge));
-        if (!mayGoOn(error))
+        if (!limit.allows(done, error) || !mayGoOn(error))
             return false;
     }
     return size == 0 || m_connection->refused(error);

@@ -201,7 +201,8 @@ TEST_F(AccountEditorTest, AddsServersWithoutTlsOnlyWithTheUsersConsent) {
                 editor->setContext(QStringList{server.type});
                 editor->setValue({}, {});
                 // By this name, it isn't known to be this machine.
-                enter("Address", (hasScheme ? server.scheme + "://" : "") + "nas.localhost:" + server.address);
+                enter(
+                    "Address", (hasScheme ? server.scheme + "://" : "") + "nas.localhost:" + server.address);
                 enter("User name", "ann");
                 enter("Password", server.password);
                 const auto question = pressDone();

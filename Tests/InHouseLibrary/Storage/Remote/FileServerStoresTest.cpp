@@ -184,11 +184,27 @@ TEST_P(FileServerStoresTest, ReportsAFullDisk) {
     Error error;
     EXPECT_FALSE(manager->createFileAtURL(
         root.appendingPathComponent("small/memo"), large, {{KTNSFileVersion, 1}}, &error));
-    // In the server's own words.
+    // It's the server's disk, not this one.
     EXPECT_TRUE(error.domain() == FtpErrorDomain || error.domain() == SftpErrorDomain)
         << error.localizedDescription().toStdString();
     EXPECT_EQ(contents("small/memo"), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(small), {}), 1);
+}
+
+TEST_P(FileServerStoresTest, LeavesRoomForRecordingsWhereNobodyKnowsHowMuchComes) {
+    write("long", "");
+    fs::resize_file(home + "long", 60'000'000);
+    const QTemporaryDir disk;
+    if (::mount("tmpfs", disk.path().toUtf8().constData(), "tmpfs", 0, "size=100m") != 0)
+        GTEST_SKIP() << "No right to mount";
+    const auto unmount = qScopeGuard([&] { ::umount2(disk.path().toUtf8().constData(), MNT_DETACH); });
+    Error error;
+    const bool isFetched =
+        manager->fetchContentsAtURL(root.appendingPathComponent("long"), disk.filePath("long"), &error);
+    // The SSH server has told the file's size.
+    EXPECT_EQ(isFetched, root.scheme() == "sftp") << error.localizedDescription().toStdString();
+    EXPECT_TRUE(isFetched || error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace));
+    EXPECT_LT(QFileInfo(disk.filePath("long")).size(), isFetched ? 60'000'001 : 30'000'000);
 }
 
 TEST_P(FileServerStoresTest, KeepsTheOldFileWhenTheServerDiesAmidTheNewOne) {
