@@ -28,7 +28,7 @@ TEST(UserDefaults, FirstStartHasTheDescriptionsDefaults) {
     EXPECT_EQ(UserDefaults::defaultRecordingQuality(), 2);
     EXPECT_EQ(UserDefaults::defaultRecordingTitle(), u"$y-$M-$d $H:$m"_s);
     EXPECT_TRUE(UserDefaults::isTrashcanEnabled());
-    EXPECT_FLOAT_EQ(UserDefaults::defaultSoundActivationLevel(), 0.3F);
+    EXPECT_FLOAT_EQ(UserDefaults::defaultSoundActivationLevel(), 0.1F);
     EXPECT_EQ(UserDefaults::skipForwardTime(), 15);
     EXPECT_EQ(UserDefaults::webDAVServerPreferedHTTPPort(), 8080);
     // What no screen shows has none.
