@@ -365,9 +365,11 @@ Recording::Pointer FileListViewController::recordingNear(const Recording::Pointe
 bool FileListViewController::shouldHighlightRow(TableView *table, const IndexPath &path) {
     if (!KTUISelectableTableView::shouldHighlightRow(table, path) || objectForRow<ArrivingMemo>(path))
         return false;
-    // Another memo would end the recording.
-    return isSelecting() || !m_coordinator->isTaking() ||
-           objectForRow<Recording>(path) == m_coordinator->recording();
+    // Another memo would end the recording, or the waiting for it.
+    const auto *screens = RootScreens::shared();
+    const bool isRecording =
+        m_coordinator->isTaking() || (screens && screens->isRecordingOrWaitingForActivation());
+    return isSelecting() || !isRecording || objectForRow<Recording>(path) == m_coordinator->recording();
 }
 
 void FileListViewController::didSelectRow(TableView *table, const IndexPath &path) {

@@ -40,7 +40,8 @@ public:
     }
     void dismissPresentedRecording() override { calls << u"dismiss"_s; }
     bool presentationDoneInPopover() const override { return hasTwoColumns; }
-    bool hasTwoColumns = true;
+    bool isRecordingOrWaitingForActivation() const override { return isWaiting; }
+    bool hasTwoColumns = true, isWaiting = false;
 
 private:
     RecordingAudioManager::Pointer m_coordinator;
@@ -149,6 +150,12 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     };
     coordinator->pause();
     EXPECT_FALSE(canRecord());
+    for (const bool isWaiting : {true, false}) {
+        screens->isWaiting = isWaiting;
+        screens->calls.clear();
+        click(first);
+        EXPECT_EQ(screens->calls.isEmpty(), isWaiting) << "after a pause by hand, another memo may come";
+    }
     coordinator->setRecording(second);
     EXPECT_TRUE(canRecord());
 }
