@@ -49,7 +49,7 @@ void RecordingSession::init(const RecordingAudioManager::Pointer &coordinator) {
         AppLifecycle::willTerminate, [this](const Notification &) { programWillEnd(); }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         AppLifecycle::didEnterBackground, [this](const Notification &) {
-            if (m_coordinator->isTaking())
+            if (isRecordingOrWaitingForActivation())
                 m_sleepBegin = Date::now();
         }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
@@ -198,6 +198,8 @@ void RecordingSession::noteTake() {
 }
 
 void RecordingSession::starterDidChange() {
+    // Who waits for the next sound touches nothing either.
+    m_sleepInhibitor.setActive(isRecordingOrWaitingForActivation());
     const bool isTaking = m_starter->state() == TakeStarter::State::Recording;
     if (isTaking)
         noteTake();

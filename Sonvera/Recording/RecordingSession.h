@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Recording/TakeStarter.h"
 
 /// Recording into memos, from a memo's first take to one finished file, whether or not a screen watches. Main
@@ -79,6 +80,7 @@ private:
     std::optional<double> m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
+    SleepInhibitor m_sleepInhibitor{u"Recording a memo"_s};
     /// Of the machine, while it recorded.
     std::optional<Date> m_sleepBegin;
     /// Since its memo was opened.
