@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <deque>
 #include <thread>
 
 using Direction = AudioDevices::Direction;
@@ -28,7 +29,7 @@ struct CaptureEngine::Sinks {
             meter.measure(samples, frames, format);
         if (monitor)
             monitor->write(samples, frames);
-        if (!tap)
+        if (!tap && leadIn <= 0)
             return;
         if (portion.format() != format)
             portion = AudioBuffer(format, std::max(1, format.sampleRate / 10));
@@ -43,25 +44,63 @@ struct CaptureEngine::Sinks {
         }
     }
 
-    /// With the mutex taken.
+    // The rest with the mutex taken.
+
     void flush() {
-        if (tap && filled) {
+        if (filled) {
             const qint64 whole = portion.frames();
             portion.resize(filled);
-            try {
-                tap(portion);
-            } catch (const Exception &exception) {
-                noteCaughtException(exception, u"A tap"_s);
-            }
+            if (tap)
+                handOver(portion);
+            else
+                keep(portion);
             portion.resize(whole);
         }
         filled = 0;
+    }
+
+    void handOver(const AudioBuffer &buffer) {
+        try {
+            tap(buffer);
+        } catch (const Exception &exception) {
+            noteCaughtException(exception, u"A tap"_s);
+        }
+    }
+
+    void keep(const AudioBuffer &buffer) {
+        kept.push_back(buffer);
+        secondsKept += secondsOf(buffer);
+        forgetOldest();
+    }
+
+    void forgetOldest() {
+        while (!kept.empty() && (leadIn <= 0 || secondsKept - secondsOf(kept.front()) >= leadIn)) {
+            secondsKept -= secondsOf(kept.front());
+            kept.pop_front();
+        }
+    }
+
+    void setTap(Tap next) {
+        flush();
+        tap = std::move(next);
+        if (!tap)
+            return;
+        for (const AudioBuffer &buffer : std::exchange(kept, {}))
+            handOver(buffer);
+        secondsKept = 0;
+    }
+
+    static double secondsOf(const AudioBuffer &buffer) {
+        return double(buffer.frames()) / buffer.format().sampleRate;
     }
 
     std::mutex mutex;
     Tap tap;
     AudioBuffer portion;
     qint64 filled = 0;
+    /// What the next tap gets first.
+    std::deque<AudioBuffer> kept;
+    double leadIn = 0, secondsKept = 0;
     std::shared_ptr<SampleRing> monitor;
     bool isMetering = false;
     LevelMeter meter;
@@ -170,6 +209,9 @@ bool CaptureEngine::start(Error *error) {
 void CaptureEngine::pause() {
     m_awaitsInput = false;
     stop();
+    const std::lock_guard lock(m_sinks->mutex);
+    m_sinks->kept.clear();
+    m_sinks->secondsKept = 0;
 }
 
 void CaptureEngine::stop() {
@@ -196,8 +238,13 @@ void CaptureEngine::setTap(Tap tap) {
     if (m_run)
         m_run->catchUp();
     const std::lock_guard lock(m_sinks->mutex);
-    m_sinks->flush();
-    m_sinks->tap = std::move(tap);
+    m_sinks->setTap(std::move(tap));
+}
+
+void CaptureEngine::setLeadIn(double seconds) {
+    const std::lock_guard lock(m_sinks->mutex);
+    m_sinks->leadIn = seconds;
+    m_sinks->forgetOldest();
 }
 
 void CaptureEngine::setMeteringEnabled(bool enabled) {

@@ -34,6 +34,9 @@ public:
 
     /// Null takes the tap away.
     void setTap(Tap tap);
+    /// While there is no tap, the running engine keeps about that much of the latest sound, which the next
+    /// tap gets first, before its call returns. What a tap has got is never kept.
+    void setLeadIn(double seconds);
 
     void setMeteringEnabled(bool enabled);
     /// In decibels, for a channel below LevelMeter::MaximumChannels; -120 while nothing is measured.

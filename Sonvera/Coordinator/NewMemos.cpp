@@ -94,6 +94,11 @@ void NewMemos::forget(const Recording &recording) {
         WorkNotes::queue()->async([uid = recording.uid()] { folder().remove(uid); });
 }
 
+bool NewMemos::hasFirstTitle(const Recording &recording) {
+    const auto values = known().valuesOf(recording.uid());
+    return values && values->value(u"title"_s) == recording.title();
+}
+
 bool NewMemos::isUntouched(Recording &recording) {
     const auto values = known().valuesOf(recording.uid());
     return values && isAsMade(recording, *values);

@@ -9,6 +9,8 @@ namespace NewMemos {
 void add(Recording &recording);
 /// The memo stays, whatever becomes of it.
 void forget(const Recording &recording);
+/// Whether the memo still has the title that it was made with.
+bool hasFirstTitle(const Recording &recording);
 /// Whether the memo itself has neither sound nor anything from its user. Doesn't look at its file.
 bool isUntouched(Recording &recording);
 /// Looks at its file, too: what can't be read may be worth something. Memos that weren't made in this run of

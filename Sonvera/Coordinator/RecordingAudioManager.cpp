@@ -255,6 +255,12 @@ void RecordingAudioManager::load(std::optional<double> expectedEnd) {
     m_isNormalizing = UserDefaults::isNormalizeVolumeFilterEnabled();
     if (const auto *loading = std::get_if<Loading>(&m_state); loading && !expectedEnd)
         expectedEnd = loading->expectedEnd;
+    if (m_next && m_next->recording == m_recording && m_mode == RecordingMode) {
+        m_loaded = std::move(std::exchange(m_next, {})->loaded);
+        return enter(Standing());
+    }
+    if (m_next && (m_next->former != m_recording || m_mode != RecordingMode))
+        m_next.reset();
     const auto result = std::make_shared<MemoLoading>();
     enter(m_recording ? State(Loading{result, false, expectedEnd}) : State(Standing()));
     updateNowPlayingInfo();

@@ -94,8 +94,19 @@ public:
     // The same for who doesn't see the screens: media keys, other devices, the end of a call.
     bool startUnseen();
     void pauseUnseen();
-    /// Records into a new memo, which goes on where this one ends, as those of long takes do.
-    void startInNewRecording();
+    /// What memos have in common that one recording is spread over.
+    struct Series {
+        /// Without the number that each of them gets.
+        QString title, tags;
+        /// The user's titles count the memos themselves.
+        bool isCounted = false;
+    };
+    /// The one that begins with the loaded memo.
+    Series series() const;
+    /// Records into the next memo of a series, after the loaded one.
+    void startInNewRecording(const Series &series);
+    /// Makes that memo ready, so that it can start at once. It isn't in the list before it does.
+    void prepareNewRecording(const Series &series);
     bool isRunning() const { return runs(m_state); }
     /// Also while the memo that was started is still being loaded.
     bool isRunningOrStarting() const { return isRunning() || isStarting(); }
@@ -124,6 +135,12 @@ public:
     bool inserting() const { return m_isInserting; }
     void setInserting(bool inserting) { m_isInserting = inserting; }
     quint32 numberOfChannels() const;
+    /// Listens between takes, so that the next one begins with what was heard right before it. The call hears
+    /// why nobody listens any more.
+    bool startListening(std::function<void(const Error &)> failed, Error *error = nullptr);
+    void stopListening();
+    /// How much of that it is, in seconds.
+    void setLeadIn(double seconds) { m_recorder->setLeadIn(seconds); }
     // Levels of the input in decibels, as of the last update.
     void updateMeters() { m_recorder->updateMeters(); }
     float peakPowerForChannel(unsigned channel) const { return m_recorder->peakPowerForChannel(channel); }
@@ -213,6 +230,11 @@ private:
         FreeNames names;
         std::unique_ptr<RecorderFile> file;
         Error error;
+    };
+    /// A memo that is ready for the next take.
+    struct NextMemo {
+        Recording::Pointer former, recording;
+        LoadedMemo loaded;
     };
     /// Where a take would go that begins now.
     struct Place {
@@ -322,6 +344,9 @@ private:
 
     State m_state;
     LoadedMemo m_loaded;
+    std::optional<NextMemo> m_next;
+    /// Lives while that is being made.
+    std::weak_ptr<const void> m_makesNext;
     std::optional<Interruption> m_interruption;
 
     std::shared_ptr<KTAVAudioRecorder> m_recorder;

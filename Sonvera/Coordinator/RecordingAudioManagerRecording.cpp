@@ -315,7 +315,8 @@ void RecordingAudioManager::endRecording(bool closesFile) {
     if (!m_file)
         return;
     if (!closesFile) {
-        if (!m_loaded.names)
+        // The next memo may need them.
+        if (!m_loaded.names && !m_next && m_makesNext.expired())
             findNamesForLater();
         return;
     }
@@ -455,64 +456,127 @@ void RecordingAudioManager::splitIfNeeded() {
     });
 }
 
+/// The next one after `former`, without a file, and in no list yet.
+static Recording::Pointer nextRecording(
+    RecordingList &list, const Recording &former, const RecordingAudioManager::Series &series) {
+    const auto recording = list.recordingCreatingRecording();
+    if (!recording)
+        return nullptr;
+    if (!series.isCounted) {
+        recording->setRecordingNumber(std::max<qint64>(former.recordingNumber(), 1) + 1);
+        recording->setTitle(::format("%@ %ld", series.title, recording->recordingNumber()));
+    }
+    recording->setTags(series.tags);
+    recording->setNumberOfChannels(former.numberOfChannels());
+    recording->setSampleRate(former.sampleRate());
+    return recording;
+}
+
+bool RecordingAudioManager::startListening(std::function<void(const Error &)> failed, Error *error) {
+    AudioSessionManager::sharedAudioSessionManager()->audioWillStart(m_recorder.get(), AudioCategory::Record);
+    // The take would have the microphone opened anew otherwise.
+    AudioSession::shared()->setPreferredInputNumberOfChannels(std::max(1, int(numberOfChannels())));
+    if (m_recorder->startListening(std::move(failed), error))
+        return true;
+    stopListening();
+    return false;
+}
+
+void RecordingAudioManager::stopListening() {
+    m_recorder->stopListening();
+    AudioSessionManager::sharedAudioSessionManager()->audioDidStop(m_recorder.get());
+}
+
+RecordingAudioManager::Series RecordingAudioManager::series() const {
+    return {withoutNumber(titleFromFormat(m_recording->title()), m_recording->recordingNumber()),
+        m_recording->tags()};
+}
+
 void RecordingAudioManager::makeNextRecording(
     std::function<void(const Recording::Pointer &, NextFile, const QString &)> completion) {
-    const qint64 number = m_recording->recordingNumber();
-    const QString title = withoutNumber(titleFromFormat(m_recording->title()), number);
+    DispatchQueue::global()->async([weak = std::weak_ptr(sharedFrom(this)), list = m_recordingList,
+                                       former = m_recording, series = series(),
+                                       completion = std::move(completion)] {
+        const auto recording = nextRecording(*list, *former, series);
+        if (!recording)
+            return;
+        recording->setFileName(
+            MemoFolders::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), recording->title()),
+            false);
+        NewMemos::add(*recording);
+        const auto next = std::make_shared<NextFile>();
+        next->expectation = TakeNotes::expectFirst(recording);
+        next->access = recording->coordinateWritingURLError(&next->error);
+        if (next->error)
+            audioLogger()->errorWithError(next->error);
+        MainLoop::shared().post([weak, former, recording, next, title = series.title, completion] {
+            const auto self = weak.lock();
+            if (self && self->m_recording == former)
+                completion(recording, std::move(*next), title);
+            else
+                recording->deleteFromDatabase();
+        });
+    });
+}
+
+void RecordingAudioManager::prepareNewRecording(const Series &series) {
+    if (!m_recordingList || !isOpenForRecording() || !m_makesNext.expired() ||
+        (m_next && m_next->former == m_recording))
+        return;
+    m_loaded.names.reset();
+    const auto work = std::make_shared<char>();
+    m_makesNext = work;
     DispatchQueue::global()->async(
-        [weak = std::weak_ptr(sharedFrom(this)), list = m_recordingList, former = m_recording, title,
-            number = std::max<qint64>(number, 1) + 1, completion = std::move(completion)] {
-            const auto recording = list->recordingCreatingRecording();
+        [weak = std::weak_ptr(sharedFrom(this)), list = m_recordingList, former = m_recording, series, work] {
+            const auto recording = nextRecording(*list, *former, series);
             if (!recording)
                 return;
-            recording->setRecordingNumber(number);
-            const QString name = ::format("%@ %ld", title, number);
-            recording->setTitle(name);
-            recording->setTags(former->tags());
-            recording->setNumberOfChannels(former->numberOfChannels());
-            recording->setSampleRate(former->sampleRate());
-            recording->setFileName(
-                MemoFolders::uniqueFileNameWithExtension(UserDefaults::newRecordingFormat(), name), false);
-            NewMemos::add(*recording);
-            const auto next = std::make_shared<NextFile>();
-            next->expectation = TakeNotes::expectFirst(recording);
-            next->access = recording->coordinateWritingURLError(&next->error);
-            if (next->error)
-                audioLogger()->errorWithError(next->error);
-            MainLoop::shared().post([weak, former, recording, next, title, completion] {
+            // It has neither a row nor a file before its first take.
+            const auto loaded = std::make_shared<LoadedMemo>(loadForRecording(recording));
+            MainLoop::shared().post([weak, former, recording, loaded, series, work] {
                 const auto self = weak.lock();
-                if (self && self->m_recording == former)
-                    completion(recording, std::move(*next), title);
-                else
-                    recording->deleteFromDatabase();
+                if (!self || !self->isOpenForRecording(*former))
+                    return;
+                self->m_makesNext.reset();
+                self->m_next = {former, recording, std::move(*loaded)};
+                if (self->isStarting() && self->isReadyToStart())
+                    self->startInNewRecording(series);
             });
         });
 }
 
-void RecordingAudioManager::startInNewRecording() {
-    if (!m_recordingList || !m_recording || m_mode != RecordingMode || isRunning())
+void RecordingAudioManager::startInNewRecording(const Series &series) {
+    if (!m_recordingList || !isOpenForRecording() || isRunning())
         return;
-    setStarting(true);
-    m_loaded.names.reset();
-    makeNextRecording([this](const Recording::Pointer &recording, const NextFile &, const QString &title) {
-        // Its user may have changed his mind.
-        if (!isStarting())
-            return recording->deleteFromDatabase();
-        setStarting(false);
-        numberFirstPart(title);
-        m_recordingList->addRecording(recording);
-        if (const auto delegate = m_delegate.lock())
-            delegate->recordingAudioManagerWillSplitRecording(this, recording);
-        setRecording(recording, RecordingMode);
-        start();
-    });
+    if (!m_next || m_next->former != m_recording) {
+        setStarting(true);
+        return prepareNewRecording(series);
+    }
+    setStarting(false);
+    const auto recording = m_next->recording;
+    if (series.isCounted) {
+        UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
+        recording->setTitle(defaultTitle());
+        UserDefaults::incrementCreatedRecordingsDailyCount();
+    } else {
+        numberFirstPart(series.title);
+    }
+    recording->setDate(Date::now());
+    NewMemos::add(*recording);
+    m_recordingList->addRecording(recording);
+    if (const auto delegate = m_delegate.lock())
+        delegate->recordingAudioManagerWillSplitRecording(this, recording);
+    setRecording(recording, RecordingMode);
+    start();
 }
 
 void RecordingAudioManager::numberFirstPart(const QString &title) {
     if (m_recording->recordingNumber() != 0)
         return;
     m_recording->setRecordingNumber(1);
-    m_recording->setTitle(::format("%@ %ld", title, qint64(1)));
+    // Its user may have given it another one since.
+    if (titleFromFormat(m_recording->title()) == title)
+        m_recording->setTitle(::format("%@ %ld", title, qint64(1)));
 }
 
 void RecordingAudioManager::goOnInNewRecording(

@@ -1,8 +1,10 @@
 #include "Sonvera/Recording/TakeStarter.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Sonvera/Coordinator/NewMemos.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/MeterTable.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 const QString TakeStarter::stateKey = u"state"_s;
@@ -13,20 +15,27 @@ constexpr double ListeningInterval = 1.0 / 30, CountingInterval = 0.1;
 /// In place of a number of seconds: each sound gets a memo of its own.
 constexpr double EachSound = -1;
 constexpr double MostSecondsOfSilence = 10;
+/// A word is well under way when it's loud enough.
+constexpr double LeadIn = 0.5;
+/// What comes while the memo is still being made ready isn't lost.
+constexpr double LongestLeadIn = 10;
 } // namespace
 
 void TakeStarter::init(const RecordingAudioManager::Pointer &coordinator) {
     m_coordinator = coordinator;
-    m_meter = make<InputMeter>();
-    m_meter->setFailed([this](const Error &error) {
-        setState(State::Off);
-        if (m_failed)
-            m_failed(error);
-    });
     m_observations.push_back(coordinator->observe(
         RecordingAudioManager::runningKey, [this](const Change &) { coordinatorDidChange(); }));
     m_observations.push_back(coordinator->observe(
         RecordingAudioManager::modeKey, [this](const Change &) { coordinatorDidChange(); }));
+    m_observations.push_back(
+        coordinator->observe(RecordingAudioManager::recordingKey, [this](const Change &) {
+            if (m_state == State::Off)
+                m_series.reset();
+        }));
+}
+
+TakeStarter::~TakeStarter() {
+    m_coordinator->stopListening();
 }
 
 TakeStarter::Mode TakeStarter::mode() {
@@ -56,15 +65,15 @@ void TakeStarter::setState(State state) {
         const ChangeScope scope(this, stateKey);
         m_state = state;
     }
-    // Not before the take has the microphone.
-    if (state != State::WaitsForSound && state != State::Starting)
-        m_meter->stop();
+    // While a take runs, too: the next one begins with what comes after it.
+    if (state == State::Off)
+        m_coordinator->stopListening();
 }
 
 void TakeStarter::start() {
     if (m_state != State::Off)
         return;
-    m_hasPaused = false;
+    m_isBySound = mode() == BySound;
     keepPlace();
     switch (mode()) {
     case AtOnce:
@@ -89,6 +98,8 @@ void TakeStarter::startDidFail() {
 }
 
 void TakeStarter::coordinatorDidChange() {
+    if (!m_coordinator->isOpenForRecording())
+        m_series.reset();
     if (m_coordinator->isTaking()) {
         if (m_state != State::Recording)
             takeDidBegin();
@@ -108,14 +119,17 @@ void TakeStarter::countDown() {
 }
 
 void TakeStarter::waitForSound() {
-    Error error;
-    if (!m_meter->start(&error)) {
+    const auto fail = [this](const Error &problem) {
         setState(State::Off);
         if (m_failed)
-            m_failed(error);
-        return;
-    }
+            m_failed(problem);
+    };
+    if (Error error; !m_coordinator->startListening(fail, &error))
+        return fail(error);
+    m_coordinator->setLeadIn(LeadIn);
     setState(State::WaitsForSound);
+    if (beginsNewMemo())
+        m_coordinator->prepareNewRecording(*m_series);
     m_lastSound = MainLoop::shared().uptime();
     m_timer = MainLoop::shared().repeat(ListeningInterval, [this] {
         if (isLoud())
@@ -138,11 +152,10 @@ void TakeStarter::listen() {
     m_lastSound = MainLoop::shared().uptime();
     m_timer = MainLoop::shared().repeat(ListeningInterval, [this] {
         const double now = MainLoop::shared().uptime();
-        if (mode() != BySound || isLoud())
+        if (!m_isBySound || mode() != BySound || isLoud())
             m_lastSound = now;
         if (now - m_lastSound < double(UserDefaults::defaultSoundActivationDecay()))
             return;
-        m_hasPaused = true;
         waitForSound();
         m_coordinator->pause();
         keepPlace();
@@ -177,17 +190,28 @@ void TakeStarter::returnToPlace() {
         m_coordinator->setPosition(m_coordinator->duration());
 }
 
+bool TakeStarter::beginsNewMemo() const {
+    return m_isBySound && m_series && !m_place && UserDefaults::autoSplitRecordingTime() == EachSound;
+}
+
 void TakeStarter::beginTake() {
+    m_coordinator->setLeadIn(m_isBySound ? LongestLeadIn : 0);
     setState(State::Starting);
     returnToPlace();
-    if (m_hasPaused && !m_place && UserDefaults::autoSplitRecordingTime() == EachSound)
-        m_coordinator->startInNewRecording();
+    if (beginsNewMemo())
+        m_coordinator->startInNewRecording(*m_series);
     else
         m_coordinator->start();
 }
 
 void TakeStarter::takeDidBegin() {
     setState(State::Recording);
+    // What is typed from now on belongs to this memo alone.
+    if (m_isBySound && !m_series) {
+        m_series = m_coordinator->series();
+        m_series->isCounted = countsMemos(UserDefaults::defaultRecordingTitle()) &&
+                              NewMemos::hasFirstTitle(*m_coordinator->recording());
+    }
     if (UserDefaults::isCreateBookmarkWhenRecordingStarts() ||
         (m_coordinator->inserting() && UserDefaults::isCreateBookmarkWhenInsertingAudio()))
         m_coordinator->addBookmarkWithOffset(0);
@@ -195,15 +219,7 @@ void TakeStarter::takeDidBegin() {
 }
 
 QList<LevelMeters::Level> TakeStarter::levels() {
-    if (m_state == State::Recording)
-        return LevelMeters::sourceOf(m_coordinator)();
-    const QList<LevelMeters::Level> heard = m_meter->levels();
-    // As many as the take will have.
-    QList<LevelMeters::Level> levels;
-    for (unsigned i = 0; i < std::clamp(m_coordinator->numberOfChannels(), 1U, 2U); ++i)
-        levels.append(heard.isEmpty() ? LevelMeters::Level{LevelMeter::Silence, LevelMeter::Silence}
-                                      : heard[std::min(qsizetype(i), heard.size() - 1)]);
-    return levels;
+    return LevelMeters::sourceOf(m_coordinator)();
 }
 
 bool TakeStarter::isLoud() {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Sonvera/Recording/InputMeter.h"
+#include "Sonvera/Recording/LevelMeters.h"
 
 /// Begins takes into the coordinator's memo in the way that the user has set: at once, when it gets loud, or
 /// after a while. Main thread only.
@@ -22,6 +22,7 @@ public:
     static const QString stateKey, secondsLeftKey;
 
     void init(const RecordingAudioManager::Pointer &coordinator);
+    ~TakeStarter() override;
 
     State state() const { return m_state; }
     static Mode mode();
@@ -55,13 +56,14 @@ private:
     void listen();
     void signal();
     bool isAtEnd() const;
+    /// Whether the next sound gets a memo of its own.
+    bool beginsNewMemo() const;
     void keepPlace();
     void beginTake();
     void takeDidBegin();
     bool isLoud();
 
     RecordingAudioManager::Pointer m_coordinator;
-    std::shared_ptr<InputMeter> m_meter;
     std::vector<Observation> m_observations;
     std::function<void(const Error &)> m_failed;
     State m_state = State::Off;
@@ -69,7 +71,9 @@ private:
     double m_startTime = 0, m_lastSound = 0;
     /// Where the take belongs; none for the memo's end.
     std::optional<double> m_place;
-    /// Whether silence has ended a take, so that the next sound is another one.
-    bool m_hasPaused = false;
+    /// As it was when the user began.
+    bool m_isBySound = false;
+    /// Since the first sound of a recording, until Done or another memo.
+    std::optional<RecordingAudioManager::Series> m_series;
     Timer m_timer;
 };

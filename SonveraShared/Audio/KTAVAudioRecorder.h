@@ -165,6 +165,15 @@ public:
     /// The last one that the delegate was told.
     const Error &error() const { return m_error; }
 
+    /// Listens between recordings, and measures the input. The next one begins with the latest sound, without
+    /// what the one before has. The call hears when the input fails, or goes for good, while nothing is
+    /// recorded; then nobody listens any more.
+    bool startListening(std::function<void(const Error &)> failed, Error *error = nullptr);
+    void stopListening();
+    bool isListening() const { return bool(m_listener); }
+    /// How much of the sound before it a recording begins with.
+    void setLeadIn(double seconds) { m_engine->setLeadIn(seconds); }
+
     void setMeteringEnabled(bool enabled);
     bool isMeteringEnabled() const { return m_meteringEnabled; }
     /// Takes the levels from the input; without metering they become silent.
@@ -221,7 +230,9 @@ private:
     void targetDidFail(const Error &error);
     void notifyOfError(const Error &error);
 
-    bool needsEngine() const { return m_recording || m_meteringEnabled || m_monitoringEnabled; }
+    bool needsEngine() const {
+        return m_recording || m_meteringEnabled || m_monitoringEnabled || isListening();
+    }
     bool startEngineIfNeeded();
     void stopEngineUnlessNeeded();
     void restartEngine();
@@ -245,6 +256,7 @@ private:
     std::function<bool()> m_makesRoom;
     Error m_error;
     bool m_recording = false, m_meteringEnabled = false, m_monitoringEnabled = false;
+    std::function<void(const Error &)> m_listener;
     /// What the end of an interruption brings back.
     Uses m_interruptedUses;
     bool m_isInterrupted = false;

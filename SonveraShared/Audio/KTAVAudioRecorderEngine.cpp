@@ -62,13 +62,17 @@ void KTAVAudioRecorder::restartEngine() {
     Error error;
     if (!needsEngine() || m_engine->isRunning() || startEngine(&error))
         return;
-    if (m_recording)
+    if (m_recording || isListening())
         engineDidFail(error);
     else
         recorderLogger()->debug("Waiting for audio session availability to reconnect engine nodes");
 }
 
 void KTAVAudioRecorder::engineDidFail(const Error &error) {
+    if (const auto listener = m_recording ? nullptr : m_listener) {
+        stopListening();
+        return listener(error);
+    }
     setRecording(false);
     notifyOfError(error);
 }
@@ -182,10 +186,26 @@ void KTAVAudioRecorder::audioSessionRouteDidChange(RouteChangeReason reason) {
         pause();
 }
 
+bool KTAVAudioRecorder::startListening(std::function<void(const Error &)> failed, Error *error) {
+    m_listener = std::move(failed);
+    m_engine->setMeteringEnabled(true);
+    if (m_engine->isRunning() || startEngine(error))
+        return true;
+    stopListening();
+    return false;
+}
+
+void KTAVAudioRecorder::stopListening() {
+    m_listener = nullptr;
+    m_engine->setLeadIn(0);
+    m_engine->setMeteringEnabled(m_meteringEnabled);
+    stopEngineUnlessNeeded();
+}
+
 void KTAVAudioRecorder::setMeteringEnabled(bool enabled) {
     m_meteringEnabled = m_interruptedUses.metering = enabled;
     recorderLogger()->info("Metering %@", enabled ? u"enabled"_s : u"disabled"_s);
-    m_engine->setMeteringEnabled(enabled);
+    m_engine->setMeteringEnabled(enabled || isListening());
     startEngineIfNeeded();
     stopEngineUnlessNeeded();
 }

@@ -49,6 +49,10 @@ QString titleFromFormat(const QString &format) {
     return title;
 }
 
+bool countsMemos(QString format) {
+    return format.remove(u"$$"_s).contains(u"$n"_s, Qt::CaseInsensitive);
+}
+
 QString defaultTitle() {
     const QString title = titleFromFormat(UserDefaults::defaultRecordingTitle());
     // Nobody could tell memos without titles apart.

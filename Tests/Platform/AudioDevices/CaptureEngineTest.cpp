@@ -58,6 +58,35 @@ TEST_F(CaptureEngineTest, HandsEverySampleToTheTap) {
     EXPECT_LT(qint64(heard.size()), generated);
 }
 
+TEST_F(CaptureEngineTest, GivesATapWhatCameRightBeforeIt) {
+    const auto tap = [this](const AudioBuffer &buffer) {
+        heard.insert(heard.end(), buffer.samples(), buffer.samples() + buffer.frames());
+    };
+    engine->setTap(nullptr);
+    engine->setLeadIn(0.5);
+    ASSERT_TRUE(engine->start());
+    advance(3.05);
+    engine->setTap(tap);
+    EXPECT_EQ(heard.size(), 26400) << "half a second, and what had begun";
+    // From now on all belongs to one tap or the other.
+    const float first = heard.front();
+    for (const double pause : {0.25, 0.1}) {
+        advance(0.33);
+        engine->setTap(nullptr);
+        advance(pause);
+        engine->setTap(tap);
+    }
+    engine->pause();
+    ASSERT_EQ(heard.back(), float(generated));
+    for (size_t i = 0; i < heard.size(); ++i)
+        ASSERT_EQ(heard[i], first + float(i));
+    engine->setTap(nullptr);
+    heard.clear();
+    ASSERT_TRUE(engine->start());
+    engine->setTap(tap);
+    EXPECT_TRUE(heard.empty()) << "from before the pause";
+}
+
 TEST_F(CaptureEngineTest, TellsWhenTheInputChangesAndGoesOnWithIt) {
     int changes = 0;
     engine->setConfigurationChanged([&] {

@@ -224,7 +224,8 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
         }
         EXPECT_EQ(detail->recording() == memo, split == 0);
         EXPECT_EQ(detail->recording()->title(), split == 0 ? "Birds" : "Birds 2");
-        const double length = split == 0 ? 8 : 4;
+        // With the half second before each sound, and the one after it.
+        const double length = split == 0 ? 9 : 4.5;
         EXPECT_NEAR(detail->recording()->duration(), length, 1);
         EXPECT_NEAR(memo->duration(), length, 1);
         detail->toggleRecording();
@@ -232,6 +233,81 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
         finish();
     }
     UserDefaults::setAutoSplitRecordingTime(0);
+}
+
+TEST_F(DetailViewControllerTest, GivesEachSoundAMemoOfItsOwnWithAllOfIt) {
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+    UserDefaults::setDefaultSoundActivationLevel(0.3f);
+    UserDefaults::setDefaultSoundActivationDecay(1);
+    UserDefaults::setAutoSplitRecordingTime(-1);
+    const auto soundOf = [](const Recording &memo) {
+        const auto asset = AudioFileConverter::assetMergingFiles(memo.soundParts(), false, false, nullptr);
+        if (!asset)
+            return 0.;
+        RenderGraph graph(asset->tracks, asset->format());
+        const AudioBuffer sound = readAll(graph);
+        const auto isHeard = [](float sample) { return std::abs(sample) > 0.01; };
+        return double(std::count_if(sound.samples(), sound.samples(sound.frames()), isHeard)) /
+               sound.format().channels / sound.format().sampleRate;
+    };
+    const int today = int(UserDefaults::createdRecordingsDailyCount());
+    const auto answer = [&](int number) { return u"Answer %1"_s.arg(today + number); };
+    const struct {
+        QString format;
+        QStringList titles;
+    } cases[] = {
+        {u"Answer $N"_s, {answer(0), answer(1), u"Crow"_s, answer(3), answer(4)}},
+        {u"Frogs"_s, {u"Frogs 1"_s, u"Frogs 2"_s, u"Toad"_s, u"Frogs 4"_s, u"Frogs 5"_s}},
+    };
+    for (const auto &[format, titles] : cases) {
+        SCOPED_TRACE(qPrintable(format));
+        quiet(true);
+        QList<Recording::Pointer> memos{openNewMemo(format)};
+        QList<double> lengths;
+        detail->toggleRecording();
+        for (int sound = 0; sound < titles.size(); ++sound) {
+            ASSERT_TRUE(settleUntil([&] { return title() == "Waiting"; }));
+            // Whoever waits for a sound has time, and the next memo is ready.
+            finishWork();
+            const double begin = MainLoop::shared().uptime();
+            quiet(false);
+            ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+            if (sound > 0)
+                memos << detail->recording();
+            advance(2);
+            quiet(true);
+            lengths << MainLoop::shared().uptime() - begin;
+            ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
+            if (sound == 2) {
+                memos.last()->setTitle(titles[sound]);
+                memos.last()->setTags(u"\"loud\""_s);
+                detail->toggleRecording();
+                EXPECT_EQ(title(), "Paused");
+                detail->toggleRecording();
+            }
+            EXPECT_EQ(detail->recording(), memos.last()) << "until the next sound comes";
+        }
+        finish();
+        for (int sound = 0; sound < titles.size(); ++sound) {
+            const auto &memo = memos[sound];
+            EXPECT_EQ(memo->title(), titles[sound]);
+            EXPECT_EQ(memo->fileName(), titles[sound] + u".wav"_s);
+            EXPECT_EQ(memo->tags().isEmpty(), sound != 2);
+            EXPECT_NEAR(soundOf(*memo), lengths[sound], 0.05);
+        }
+    }
+    UserDefaults::setAutoSplitRecordingTime(0);
+}
+
+TEST_F(DetailViewControllerTest, PausesInSilenceOnlyWhatSoundHasBegun) {
+    quiet(true);
+    openNewMemo();
+    detail->toggleRecording();
+    ASSERT_TRUE(isTaking());
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+    advance(10);
+    EXPECT_TRUE(isTaking());
+    finish();
 }
 
 TEST_F(DetailViewControllerTest, StartsByTimer) {
