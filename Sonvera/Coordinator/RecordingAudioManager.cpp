@@ -375,6 +375,10 @@ bool RecordingAudioManager::start() {
         setStarting(true);
         return false;
     }
+    if (isRecording && isLongEnough()) {
+        startInNewRecording(series());
+        return isRunning();
+    }
     // Getting the devices can end an interruption, which isn't to start it a second time.
     const bool resumes = m_interruption && std::exchange(m_interruption->resumesThen, false);
     const bool isStarted = isRecording ? startRecording() : startPlaying();

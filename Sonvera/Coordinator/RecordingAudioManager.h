@@ -312,6 +312,8 @@ private:
         std::function<void(const Recording::Pointer &recording, NextFile next, const QString &title)>
             completion);
     void numberFirstPart(const QString &title);
+    /// Whether a take at the memo's end belongs into the next one.
+    bool isLongEnough();
     void goOnInSecondFile(const FreeNames &names);
     void goOnInNewRecording(const Recording::Pointer &recording, NextFile next, const QString &title);
 

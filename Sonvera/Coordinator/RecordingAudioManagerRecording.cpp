@@ -519,6 +519,15 @@ void RecordingAudioManager::makeNextRecording(
     });
 }
 
+bool RecordingAudioManager::isLongEnough() {
+    const double longest = UserDefaults::autoSplitRecordingTime();
+    if (longest <= 0 || !m_recordingList)
+        return false;
+    followEnd();
+    const Place place = nextPlace();
+    return place.isAtEnd && place.position >= longest;
+}
+
 void RecordingAudioManager::prepareNewRecording(const Series &series) {
     if (!m_recordingList || !isOpenForRecording() || !m_makesNext.expired() ||
         (m_next && m_next->former == m_recording))
@@ -606,6 +615,8 @@ void RecordingAudioManager::goOnInNewRecording(
         delegate->recordingAudioManagerWillSplitRecording(this, recording);
     {
         const ChangeScope scope(this, recordingKey);
+        former->setOpen(false);
+        recording->setOpen(true);
         m_recording = recording;
         enter(Taking());
         followRecording();

@@ -162,6 +162,20 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
         length += expectSound(*part, {{440, 0}});
     }
     EXPECT_NEAR(length, 8, 0.05) << "nothing is lost between them";
+    EXPECT_FALSE(memo->isOpen()) << "it may go when it's sent";
+    EXPECT_TRUE(splits.last()->isOpen());
+
+    // More of it than fits: the next memo begins with its first word.
+    load(memo, Mode::RecordingMode);
+    frequency = 700;
+    EXPECT_FALSE(coordinator->start()) << "the memo is being made";
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(1);
+    coordinator->stop();
+    finishWork();
+    ASSERT_EQ(splits.size(), 3);
+    EXPECT_EQ(coordinator->recording(), splits.last());
+    expectSound(*splits.last(), {{700, 1}});
 
     // A take that is put into a long memo belongs there.
     load(memo, Mode::RecordingMode);
@@ -169,7 +183,7 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     coordinator->setInserting(true);
     record(500, 5);
     finishWork();
-    EXPECT_EQ(splits.size(), 2);
+    EXPECT_EQ(splits.size(), 3);
     EXPECT_EQ(coordinator->recording(), memo);
 }
 
@@ -434,7 +448,7 @@ TEST_F(RecordingAudioManagerTest, PutsEveryBackupIntoTheTrash) {
         names.sort();
         return names;
     };
-    ASSERT_EQ(files().size(), 2);
+    ASSERT_TRUE(wait([&] { return files().size() == 2; }));
     EXPECT_TRUE(wait([&] { return known() == QStringList(u"Long.wav"_s); }))
         << "the second one is still being written";
     advance(1);
