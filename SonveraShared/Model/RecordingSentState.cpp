@@ -3,11 +3,37 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
-#include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/SentState.h"
 
 #include <QCryptographicHash>
 
 #include <openssl/evp.h>
+
+namespace {
+QByteArray stateOf(const BookmarkList &bookmarks, const QString &words, double duration) {
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    hash.addData(bookmarks.VTTStringForDuration(0).toUtf8());
+    for (const auto &bookmark : bookmarks.bookmarks())
+        hash.addData(QByteArray::number(bookmark->imageData().size()));
+    hash.addData(words.toUtf8());
+    hash.addData(QByteArray::number(duration, 'f', 1));
+    return hash.result();
+}
+
+/// Formats differ in where they break lines.
+QString textOf(const SVTranscription &words) {
+    return words.formattedString().simplified();
+}
+
+QByteArray notesIn(const Url &file) {
+    const auto holder = RecordingFile::recordingFileWithURL(file);
+    const auto bookmarks = holder->loadBookmarksAndReturnError();
+    const auto words = holder->loadTranscriptionAndReturnError();
+    return stateOf(bookmarks ? *bookmarks : *BookmarkList::listWithBookmarks({}),
+        textOf(SVTranscription::transcriptionWithMP4Subtitle(words)), 0);
+}
+} // namespace
 
 QByteArray Recording::stateOfNotes(Error *error) {
     expectOtherThread();
@@ -18,14 +44,34 @@ QByteArray Recording::stateOfNotes(Error *error) {
         fail(error, problem);
         return {};
     }
-    QCryptographicHash hash(QCryptographicHash::Sha256);
-    const auto bookmarks = bookmarkListOf(*loaded);
-    hash.addData(bookmarks->VTTStringForDuration(0).toUtf8());
-    for (const auto &bookmark : bookmarks->bookmarks())
-        hash.addData(QByteArray::number(bookmark->imageData().size()));
-    hash.addData(words.VTTString().toUtf8());
-    hash.addData(QByteArray::number(duration(), 'f', 1));
-    return hash.result();
+    return stateOf(*bookmarkListOf(*loaded), words.VTTString(), duration());
+}
+
+QByteArray stateOfOwnNotes(Recording &memo, Error *error) {
+    if (memo.stateOfNotes(error).isEmpty())
+        return {};
+    const bool isTyped = memo.transcriptionType() & Recording::EditedTranscription;
+    return stateOf(*memo.bookmarks(), isTyped ? textOf(memo.transcription()) : QString(), memo.duration());
+}
+
+bool hasNotesOf(Recording &memo, const QByteArray &sentState, Error *error) {
+    const QByteArray own = stateOfOwnNotes(memo, error);
+    // Former versions noted all words with their times.
+    return !own.isEmpty() && (sentState.startsWith(own) || sentState.startsWith(memo.stateOfNotes(error)));
+}
+
+bool hasSoundOf(const Url &file, const QByteArray &sentState, Error *error) {
+    const QByteArray sound = Recording::stateOfSound(file, error);
+    return !sound.isEmpty() && sentState.endsWith(sound);
+}
+
+bool holdsNotesOf(const Url &file, Recording &memo) {
+    return notesIn(file) == stateOf(*memo.bookmarks(), textOf(memo.transcription()), 0);
+}
+
+bool areAlikeToListeners(const Url &file, const Url &other) {
+    const QByteArray sound = Recording::stateOfSound(file);
+    return !sound.isEmpty() && Recording::stateOfSound(other) == sound && notesIn(other) == notesIn(file);
 }
 
 QByteArray Recording::stateOfSound(const Url &file, Error *error) {
@@ -62,11 +108,7 @@ bool Recording::isAsSent() {
     if (!hold || !downloaded() || containsSourceFileDescriptions())
         return false;
     Error error;
-    QByteArray state = stateOfNotes(&error);
-    const auto isAsBefore = [&] { return !state.isEmpty() && sent.startsWith(state); };
-    if (isAsBefore())
-        state += stateOfSound(currentURL(), &error);
-    const bool isSame = isAsBefore() && state.size() == sent.size();
+    const bool isSame = hasNotesOf(*this, sent, &error) && hasSoundOf(currentURL(), sent, &error);
     // It won't be so again, and needn't be read for it at each look.
     if (!isSame && !error)
         noteSentState({});
