@@ -73,7 +73,7 @@ std::optional<Likeness> likenessOf(KTNSFileManager &store, const Url &url, const
 /// Where files have identifiers, only the folder's list knows the name's.
 Url addressOf(KTNSFileManager &store, const Url &url, Error *error) {
     return store.areFileNamesGloballyUnique() ? store.URLForURLWithDisplayNameAsLastComponent(url, error)
-                                              : url;
+                                              : store.URLForNewItem(url, error);
 }
 
 /// Gives a note up when the user has given up all that belongs into it.

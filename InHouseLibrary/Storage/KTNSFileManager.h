@@ -176,6 +176,8 @@ public:
 
     /// Whether addressing names are identifiers, unique in the whole store.
     virtual bool areFileNamesGloballyUnique() const { return false; }
+    /// The URL that an item gets which is made at the given one: a server may want its names in another form.
+    virtual Url URLForNewItem(const Url &url, Error * /*error*/ = nullptr) const { return url; }
     /// How readable names are compared where none matches exactly.
     virtual Qt::CaseSensitivity fileNameCompareOptions() const { return Qt::CaseInsensitive; }
 

@@ -83,7 +83,7 @@ Url KTNSFileManagerFTP::wireUrl(const Url &url, Error *error) const {
     return item;
 }
 
-Url KTNSFileManagerFTP::newUrl(const Url &url, Error *error) const {
+Url KTNSFileManagerFTP::URLForNewItem(const Url &url, Error *error) const {
     return PathOptions{TextEncoding::Utf8, m_options.unicodeNormalization}.convert(url, error);
 }
 
@@ -263,7 +263,7 @@ bool KTNSFileManagerFTP::doSetAttributes(const QVariantMap &, const Url &, Error
 
 Url KTNSFileManagerFTP::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    const Url folder = newUrl(url.hasFolderPath() ? url : url.appendingPathComponent({}), error);
+    const Url folder = URLForNewItem(url.hasFolderPath() ? url : url.appendingPathComponent({}), error);
     const Url item = wireUrl(folder, error);
     if (!item)
         return {};
@@ -278,7 +278,7 @@ Url KTNSFileManagerFTP::doCreateDirectory(const Url &url, bool withIntermediateD
 
 Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsFromURL,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    const Url file = newUrl(url, error);
+    const Url file = URLForNewItem(url, error);
     const QVariantMap source = FileManager::defaultManager().attributesOfItem(contentsFromURL.path(), error);
     if (!file || source.isEmpty())
         return {};

@@ -21,6 +21,8 @@ public:
     static std::shared_ptr<KTNSFileManagerFTP> defaultManager() { return defaultManagerWithOptions({}); }
 
     void init(const FtpOptions &options = {}) { m_options = options; }
+    /// In the wanted Unicode form.
+    Url URLForNewItem(const Url &url, Error *error = nullptr) const override;
 
 protected:
     Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
@@ -50,8 +52,6 @@ protected:
 private:
     /// The address as the server knows it, in its encoding. Null, with an error, for one that it can't know.
     Url wireUrl(const Url &url, Error *error) const;
-    /// For a new item: in the wanted Unicode form.
-    Url newUrl(const Url &url, Error *error) const;
     FtpAnswer run(FtpRequest request, const Progress &progress) const;
     Error runCommands(const Url &url, const QByteArrayList &commands, const Progress &progress) const;
     QVariantMap factsOf(const Url &wireUrl, Error *error, const Progress &progress);

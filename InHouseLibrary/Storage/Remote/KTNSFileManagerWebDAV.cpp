@@ -126,7 +126,7 @@ KTNSFileManagerWebDAV::Answer KTNSFileManagerWebDAV::findProperties(
 
 Url KTNSFileManagerWebDAV::doCreateDirectory(const Url &url, bool withIntermediateDirectories,
     const QVariantMap &attributes, Error *error, const Progress &progress) {
-    Url folder = m_options.convert(url, error);
+    Url folder = URLForNewItem(url, error);
     if (!folder || !hasUsableName(folder, error))
         return {};
     if (!folder.hasFolderPath())

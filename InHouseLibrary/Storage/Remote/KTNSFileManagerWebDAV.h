@@ -15,6 +15,9 @@ public:
     static const std::shared_ptr<KTNSLogger> &logger();
 
     void init(const PathOptions &options = {}) { m_options = options; }
+    Url URLForNewItem(const Url &url, Error *error = nullptr) const override {
+        return m_options.convert(url, error);
+    }
 
     /// Hosts whose certificates are accepted unseen.
     QStringList trustedHosts() const;

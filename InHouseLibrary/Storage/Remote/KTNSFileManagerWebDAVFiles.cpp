@@ -190,7 +190,7 @@ QVariantMap KTNSFileManagerWebDAV::lookAndUnlock(
 
 Url KTNSFileManagerWebDAV::createFile(const Url &givenUrl, const Url &contentsFromURL,
     const QByteArray &contents, const QVariantMap &attributes, Error *error, const Progress &progress) {
-    Url url = m_options.convert(givenUrl, error);
+    Url url = URLForNewItem(givenUrl, error);
     if (!url || !hasUsableName(url, error))
         return {};
     logger()->info("-------- Create file at %@ --------", KT_absoluteStringWithoutCredentials(url));
