@@ -36,7 +36,11 @@ public:
                                      KTNSURLSessionRestorationManagerTemporaryFolderName, m_name, extension);
         m_account = request.account;
     }
-    ~ArchiveItem() override { FileManager::defaultManager().removeItem(m_archive.path()); }
+    ~ArchiveItem() override {
+        // One that an earlier run has packed is still the only copy.
+        if (!m_isPacked || ArchiveItem::retry() == Retry::None)
+            FileManager::defaultManager().removeItem(m_archive.path());
+    }
 
     QString name() const override { return m_name; }
     double sizeInBytes() const override { return double(KT_sizeOfItemAtURL(m_archive)); }
@@ -52,9 +56,7 @@ public:
             item->willJoinNote(identifier);
     }
     bool isResumed() const override { return m_isPacked; }
-    bool comesAgain(const Error &error) const override {
-        return std::ranges::any_of(m_items, [&](const auto &item) { return item->comesAgain(error); });
-    }
+    Retry retry() const override { return m_items.isEmpty() ? Retry::None : m_items.first()->retry(); }
     void didSend(bool hasArrived, const Error &error) override {
         for (const auto &item : std::as_const(m_items))
             item->didSend(hasArrived, error);
@@ -136,7 +138,7 @@ Selector::Progresses sendArchive(
     uploading->setCancelable(true);
     overall->addSubprogress(packing);
     overall->addSubprogress(uploading);
-    Selector::addUploadErrorMessageHandler(packing, allNames, usingViewController);
+    Selector::addUploadErrorMessageHandler(packing, allNames, usingViewController, item);
     const auto step = packing->addSyncSubprogress();
     // A mail's window only opens after the packing.
     const auto shown =
@@ -157,15 +159,16 @@ Selector::Progresses sendArchive(
     Selector::sendQueue()->async([item, packing, uploading, step, shown, sendPacked] {
         Error error;
         const bool isPacked = item->pack(packing, &error);
-        if (isPacked)
+        if (isPacked) {
             step->setProgressFinishedWithError();
-        else
+        } else {
+            item->didSend(false, error);
             step->setProgressFailedWithError(error);
+        }
         MainLoop::shared().post([item, isPacked, error, uploading, shown, sendPacked] {
             const auto goOn = [item, isPacked, error, uploading, sendPacked] {
                 if (isPacked)
                     return sendPacked();
-                item->didSend(false, error);
                 uploading->setProgressFailedWithError(error);
             };
             shown ? shown->dismiss(true, goOn) : goOn();

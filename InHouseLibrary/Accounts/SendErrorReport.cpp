@@ -18,8 +18,8 @@ public:
         return report;
     }
 
-    void add(const QString &name, const Error &error) {
-        m_latest << NamedFailure{name, accountErrorText(error)};
+    void add(const QString &name, const QString &reason) {
+        m_latest << NamedFailure{name, reason};
         // Many may fail at once.
         if (!std::exchange(m_isDue, true))
             MainLoop::shared().post([this] { show(); });
@@ -71,9 +71,15 @@ void KTUISendSelectorViewController::addUploadErrorMessageHandler(const KTNSProg
         // What the user has deleted meanwhile was cancelled, too.
         if (ended->isComplete() || ended->isCanceled() || ended->error().isCancelled())
             return;
-        if (const auto failed = item.lock(); failed && failed->comesAgain(ended->error()))
+        const auto failed = item.lock();
+        const auto retry = failed ? failed->retry() : SendItem::Retry::None;
+        if (retry == SendItem::Retry::Untold)
             return;
-        MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(),
-                                    error = ended->error()] { Report::shared().add(name, error); });
+        QString reason = accountErrorText(ended->error());
+        if (retry == SendItem::Retry::Told)
+            reason += u' ' + localizedText(u"Send-ComesAgain"_s);
+        MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(), reason] {
+            Report::shared().add(name, reason);
+        });
     });
 }

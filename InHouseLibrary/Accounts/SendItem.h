@@ -16,6 +16,9 @@ public:
         QString suffix;
         /// What an earlier run has sent in its place, if that is still here.
         Url earlier = {};
+        /// Another one of the files holds all that this one says: a server that refuses its kind has the item
+        /// as a whole.
+        bool isSpare = false;
     };
     struct Contents {
         /// Without an extension. The run makes it safe, and numbers it where another item has it.
@@ -30,9 +33,8 @@ public:
     virtual QString name() const = 0;
     /// About what there is to send.
     virtual double sizeInBytes() const { return 0; }
-    /// Comes when its turn has come, or just before and, if that takes longer, once more; off the main
-    /// thread. May wait for what is still being written; the progress tells when the user has given up. No
-    /// files are a failure, which the error explains.
+    /// Comes when its turn has come, off the main thread. May wait for what is still being written; the
+    /// progress tells when the user has given up. No files are a failure, which the error explains.
     virtual Contents contents(const std::shared_ptr<KTNSProgress> &progress, Error *error) = 0;
     /// HTML, for a mail or a note that it comes with. Off the main thread.
     virtual QString descriptionAsHTML() { return {}; }
@@ -50,11 +52,16 @@ public:
     /// every byte is the same. What that run has sent else makes room. Where others have the name, the item
     /// takes another.
     virtual bool isResumed() const { return false; }
+    /// Whether another file, which has the name of one of the item's on the server, differs from it in
+    /// nothing that counts. Asked where some bytes differ.
+    virtual bool isAsGood(const Url & /*file*/, const Url & /*other*/) const { return false; }
     /// Once, at the end. True only if every file is whole on the server: never for a mail. Else the error
     /// says why.
     virtual void didSend(bool /*hasArrived*/, const Error & /*error*/) {}
-    /// Whether it is sent again by itself after that failure, which then needn't be told.
-    virtual bool comesAgain(const Error & /*error*/) const { return false; }
+
+    enum class Retry { None, Told, Untold };
+    /// After didSend(): whether it will be sent again by itself, and the user be told of that now.
+    virtual Retry retry() const { return Retry::None; }
 
     /// One for each file. Without a name, a file has its own.
     static QList<Pointer> itemsForFileURLs(const QList<Url> &urls, const QStringList &displayNames);

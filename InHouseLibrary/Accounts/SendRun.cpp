@@ -14,7 +14,9 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Optional/EDAMNoteStore.h"
 
-#include <QElapsedTimer>
+#include <QSet>
+
+#include <mutex>
 
 namespace {
 KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &parent, quint64 size) {
@@ -27,6 +29,11 @@ KTNSProgress::Pointer newStep(const QString &name, const KTNSProgress::Pointer &
 
 Error incompleteError() {
     return Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Send-Incomplete"_s));
+}
+
+Error lockedPasswords() {
+    return Error(
+        CocoaErrorDomain, CocoaError::FileReadNoPermission, localizedText(u"Send-LockedPasswords"_s));
 }
 
 /// Whether a note service may still do what it was asked for.
@@ -42,9 +49,30 @@ bool isGone(const Error &error) {
 /// At what a note has.
 constexpr int MostLooks = 3;
 
-/// In milliseconds. Items are made ready ahead of their turn only while that comes so soon that nobody
-/// changes them until then.
-constexpr qint64 longestAhead = 500;
+/// In seconds. A server that doesn't answer one question by then wouldn't take a file.
+constexpr double longestLook = 10;
+
+/// Those that servers have refused since the program's start: whoever tries them again and again is shut out.
+class RefusedLogins {
+public:
+    static RefusedLogins &shared() {
+        static auto &logins = *new RefusedLogins;
+        return logins;
+    }
+    void add(const KTACAccount &account) {
+        const std::lock_guard lock(m_mutex);
+        m_addresses.insert(account.serviceURL().toString());
+    }
+    bool contains(const KTACAccount &account) const {
+        const std::lock_guard lock(m_mutex);
+        return m_addresses.contains(account.serviceURL().toString());
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    /// With the passwords: another one may be right.
+    QSet<QString> m_addresses;
+};
 
 enum class Likeness { Same, Beginning, Other };
 
@@ -117,56 +145,70 @@ void SendRun::run() {
     // The passwords may have to be unlocked first.
     if (m_account->isCredentialPending())
         KTACAccountStore::sharedStore()->accounts();
-    findFolder(nullptr);
     if (isNote(m_request)) {
+        findFolder(nullptr);
         makeNote();
         return;
     }
-    const auto preparing = DispatchQueue::serial(u"Before sending"_s);
-    const auto ending = DispatchQueue::serial(u"After sending"_s);
-    std::shared_ptr<Turn> next;
-    bool isQuick = false;
+    // What keeps all further items from being sent.
+    Error obstacle;
+    // What waits for a server is tried now and then: nobody need be asked for it, nor copies be made in vain.
+    const auto isResumed = [](const auto &item) { return item->isResumed(); };
+    if (m_account->isCredentialPending())
+        obstacle = lockedPasswords();
+    else if (std::ranges::all_of(m_request.items, isResumed))
+        obstacle = RefusedLogins::shared().contains(*m_account)
+                       ? Error::url(UrlError::UserAuthenticationRequired)
+                       : reasonOfSilence();
+    if (!obstacle)
+        findFolder(nullptr);
+    std::vector<std::function<void()>> failures;
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
-        auto turn = next ? std::exchange(next, nullptr) : newTurn(i);
-        turn->hasCome.signal();
-        preparing->drain();
-        if (!turn->isReady || m_progresses[i]->isCanceled())
-            prepare(*turn);
-        // What an earlier run has sent of an item may be told from its first contents only.
-        if (isQuick && i + 1 < m_request.items.size() && !m_request.items[i + 1]->isResumed()) {
-            next = newTurn(i + 1);
-            preparing->async([this, next] {
-                prepare(*next);
-                // Copies of large memos may fill the disk, and a memo whose file is held can't be saved.
-                next->isReady = next->hasCome.wait(longestAhead / 1000.0);
-                if (!next->isReady)
-                    next->contents = {};
-            });
+        // Keeps the item's progress from ending between two files.
+        const Progress waiting = m_progresses[i]->addSyncSubprogress();
+        Error error = obstacle;
+        const SendItem::Contents contents = obstacle ? SendItem::Contents() : contentsOf(i, &error);
+        const bool hasArrived = !contents.files.isEmpty() && sendContents(i, contents, &error);
+        const bool isLast = i + 1 == m_request.items.size();
+        if (!hasArrived && !obstacle && isInTheWayOfAll(error, isLast))
+            obstacle = error;
+        if (!hasArrived && m_progresses[i]->isCanceled())
+            error = Error::cocoa(CocoaError::UserCancelled);
+        if (!obstacle) {
+            end(i, waiting, hasArrived, error);
+            continue;
         }
-        QElapsedTimer sending;
-        sending.start();
-        const bool hasArrived =
-            !turn->contents.files.isEmpty() && sendContents(i, turn->contents, &turn->error);
-        isQuick = !sending.hasExpired(longestAhead);
-        ending->drain();
-        ending->async([this, turn = std::move(turn), hasArrived] {
-            end(turn->index, turn->waiting, hasArrived, turn->error);
-        });
+        m_request.items[i]->didSend(false, error);
+        failures.push_back([waiting, error] { waiting->setProgressFailedWithError(error); });
     }
-    ending->drain();
+    // At once, so that the user is told of all together.
+    MainLoop::shared().post([failures = std::move(failures)] {
+        for (const auto &fail : failures)
+            fail();
+    });
 }
 
-std::shared_ptr<SendRun::Turn> SendRun::newTurn(qsizetype index) const {
-    const auto turn = std::make_shared<Turn>();
-    turn->index = index;
-    turn->waiting = m_progresses[index]->addSyncSubprogress();
-    return turn;
+bool SendRun::isInTheWayOfAll(const Error &error, bool isLast) const {
+    if (isWrongAccountLogin(error)) {
+        RefusedLogins::shared().add(*m_account);
+        return true;
+    }
+    // It may only have hung up on a large file.
+    return !isLast && isUnreachedAccountServer(error) && reasonOfSilence();
 }
 
-void SendRun::prepare(Turn &turn) {
-    turn.contents = {};
-    turn.error = {};
-    turn.contents = contentsOf(turn.index, &turn.error);
+Error SendRun::reasonOfSilence() const {
+    const auto type = m_account->accountType();
+    const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
+    if (!store)
+        return {};
+    const auto look = KTNSProgress::progress();
+    const Timer limit = MainLoop::shared().after(longestLook, [look] { look->cancel(); });
+    Error error;
+    store->fileExistsAtURL(m_account->serviceURL(), &error, look);
+    return look->isCanceled()                ? Error::url(UrlError::TimedOut)
+           : isUnreachedAccountServer(error) ? error
+                                             : Error();
 }
 
 bool SendRun::findFolder(Error *error) {
@@ -212,7 +254,7 @@ void SendRun::makeNote() {
     for (const auto &item : m_request.items)
         if (isThere)
             item->willJoinNote(m_note.lastPathComponent());
-    QList<std::optional<QStringList>> arrived;
+    QList<std::optional<QList<Url>>> arrived;
     for (qsizetype i = 0; i < waiting.size(); ++i) {
         if (!errors[i])
             errors[i] = error;
@@ -229,7 +271,9 @@ void SendRun::makeNote() {
     // Whoever changes a note sends the list of all its files, and may not have known the last ones.
     Error unseen;
     const auto present = isEmpty ? std::nullopt : filesInNote(&unseen);
-    const auto isKept = [&](const QString &file) { return !unseen && (!present || present->contains(file)); };
+    const auto isKept = [&](const Url &file) {
+        return !unseen && (!present || present->contains(file.lastPathComponent()));
+    };
     const auto areKept = [&](const auto &files) { return files && std::ranges::all_of(*files, isKept); };
     if (replaced && std::ranges::all_of(arrived, areKept))
         removeNote(replaced);
@@ -330,32 +374,44 @@ Url SendRun::urlFor(const QString &name) const {
 bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, Error *error) {
     SendItem &item = *m_request.items[index];
     const Progress &progress = m_progresses[index];
-    QString itemName;
-    QStringList names;
-    QList<bool> areThere;
-    for (bool isFree = false; !isFree;) {
-        names = m_names.take(contents, &itemName);
-        const auto found = item.isResumed() ? lookFor(names, contents.files, &areThere, error) : true;
-        if (!found)
+    m_arrived.clear();
+    for (;;) {
+        QString itemName;
+        QList<bool> areThere;
+        const QStringList names = m_names.take(contents, &itemName);
+        const auto isFree = item.isResumed() ? lookFor(names, contents.files, &areThere, error) : true;
+        if (!isFree)
             return false;
-        isFree = *found;
+        if (!*isFree)
+            continue;
+        item.willSend(itemName);
+        QList<Step> steps;
+        for (qsizetype i = 0; i < names.size(); ++i) {
+            const SendItem::File &file = contents.files[i];
+            steps << Step{file.url, names[i], bool(contents.keeper), areThere.value(i), file.isSpare,
+                newStep(names[i], progress, KT_sizeOfItemAtURL(file.url)), progress};
+        }
+        bool haveArrived = true;
+        auto presence = Presence::Unknown;
+        for (const Step &step : std::as_const(steps)) {
+            // Parts of an item would only be in the way when it is sent again.
+            if (haveArrived)
+                haveArrived = sendFile(step, item, &presence, error);
+            else
+                step.progress->setProgressFailedWithError(*error);
+        }
+        if (haveArrived || presence != Presence::Other)
+            return haveArrived;
+        // Something else has a name of theirs: all take the next one.
+        const auto type = m_account->accountType();
+        const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
+        for (const Url &sent : std::exchange(m_arrived, {}))
+            if (store)
+                store->removeItemAtURL(sent);
+        for (const Step &step : std::as_const(steps))
+            progress->ignoreFailedSubprogress(step.progress);
+        *error = {};
     }
-    item.willSend(itemName);
-    QList<Step> steps;
-    for (qsizetype i = 0; i < names.size(); ++i) {
-        const Url &file = contents.files[i].url;
-        steps << Step{file, names[i], bool(contents.keeper), areThere.value(i),
-            newStep(names[i], progress, KT_sizeOfItemAtURL(file)), progress};
-    }
-    bool haveArrived = true;
-    for (const Step &step : std::as_const(steps)) {
-        // Parts of an item would only be in the way when it is sent again.
-        if (haveArrived)
-            haveArrived = sendFile(step, error);
-        else
-            step.progress->setProgressFailedWithError(*error);
-    }
-    return haveArrived;
 }
 
 std::optional<bool> SendRun::lookFor(
@@ -390,7 +446,7 @@ std::optional<bool> SendRun::lookFor(
     return true;
 }
 
-bool SendRun::sendFile(Step step, Error *error) {
+bool SendRun::sendFile(Step step, const SendItem &item, Presence *presence, Error *error) {
     if (step.isThere) {
         step.progress->setProgressFinishedWithError();
         return true;
@@ -398,13 +454,17 @@ bool SendRun::sendFile(Step step, Error *error) {
     KTAKAnalyticsHelper::logEvent(u"Share/File sent"_s, u"Destination"_s,
         m_account->accountType() ? m_account->accountType()->identifier() : u""_s);
     while (!sendOnce(step, error)) {
-        if (wasThere(step, *error)) {
-            step.itemProgress->ignoreFailedSubprogress(step.progress);
-            *error = {};
-            return true;
-        }
+        const bool isRefusedName = !m_note && error->is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
+        *presence = isRefusedName ? presenceOf(step, item) : Presence::Unknown;
+        const bool isNeedless = step.isSpare && error->is(CocoaErrorDomain, CocoaError::FeatureUnsupported);
         if (!step.progress->isStopped())
             step.progress->setProgressFailedWithError(*error);
+        if (*presence != Presence::Unknown || isNeedless) {
+            step.itemProgress->ignoreFailedSubprogress(step.progress);
+            if (*presence != Presence::Other)
+                *error = {};
+            return *presence != Presence::Other;
+        }
         if (!mayTryAgain(*error, step.itemProgress))
             return false;
         step.itemProgress->ignoreFailedSubprogress(step.progress);
@@ -413,15 +473,24 @@ bool SendRun::sendFile(Step step, Error *error) {
     return true;
 }
 
-bool SendRun::wasThere(const Step &step, const Error &refusal) const {
+SendRun::Presence SendRun::presenceOf(const Step &step, const SendItem &item) const {
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
-    if (!store || m_note || !refusal.is(CocoaErrorDomain, CocoaError::FileWriteFileExists))
-        return false;
-    const Url url = addressOf(*store, urlFor(step.name), nullptr);
-    const QVariant size = url ? store->attributesOfItemAtURL(url).value(FileAttribute::size) : QVariant();
-    return size.isValid() && size.toULongLong() == KT_sizeOfItemAtURL(step.file) &&
-           likenessOf(*store, url, step.file, nullptr) == Likeness::Same;
+    const Url url = store ? addressOf(*store, urlFor(step.name), nullptr) : Url();
+    if (!url)
+        return Presence::Unknown;
+    // Cancelled with the item.
+    const Progress look = step.itemProgress->addSyncSubprogress();
+    QString copy;
+    const MappedFile there = store->contentsAtURL(url, nullptr, &copy, look);
+    step.itemProgress->ignoreFailedSubprogress(look);
+    const MappedFile here = there.isNull() ? MappedFile() : MappedFile::open(step.file.path());
+    const auto removing = qScopeGuard([&] { FileManager::defaultManager().removeItem(copy); });
+    if (here.isNull())
+        return Presence::Unknown;
+    const bool isSame =
+        here.view() == there.view() || item.isAsGood(step.file, Url::fromFilePath(copy, false));
+    return isSame ? Presence::Same : Presence::Other;
 }
 
 bool SendRun::sendOnce(const Step &step, Error *error) {
@@ -431,8 +500,7 @@ bool SendRun::sendOnce(const Step &step, Error *error) {
         return fail(error,
             Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, localizedText(u"Send-AccountGone"_s)));
     if (m_account->isCredentialPending())
-        return fail(error, Error(CocoaErrorDomain, CocoaError::FileReadNoPermission,
-                               localizedText(u"Send-LockedPasswords"_s)));
+        return fail(error, lockedPasswords());
     if (!findFolder(error))
         return false;
     if (step.isKept)
@@ -455,7 +523,7 @@ bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &stor
         arrived = store.attributesOfItemAtURL(sent, &unseen).value(FileAttribute::size);
     // Some tell nothing of what they have, but then they say so.
     if (arrived.isValid() ? arrived.toULongLong() == size : !isGone(unseen)) {
-        m_arrived << sent.lastPathComponent();
+        m_arrived << sent;
         return true;
     }
     if (arrived.isValid())

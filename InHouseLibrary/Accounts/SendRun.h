@@ -7,9 +7,9 @@
 
 class KTNSFileManager;
 
-/// Sends items to one account, one file after the other. Meanwhile the next item may be made ready, and the
-/// last one be told that it has arrived. Where the server refuses the login, the user may repair the account,
-/// which then is the one for the rest.
+/// Sends items to one account, one file after the other. Where the server refuses the login, the user may
+/// repair the account, which then is the one for the rest. Where it stays refused, or the server can't be
+/// reached at all, nothing else is tried.
 class SendRun {
 public:
     /// One progress for each item, and one more for a note.
@@ -29,26 +29,20 @@ private:
         QString name;
         /// Nobody changes it meanwhile.
         bool isKept;
-        bool isThere;
+        bool isThere, isSpare;
         Progress progress, itemProgress;
     };
+    /// Whether the server has a file already.
+    enum class Presence { Unknown, Same, Other };
 
-    struct Turn {
-        qsizetype index = 0;
-        /// Keeps the item's progress from ending between two files.
-        Progress waiting;
-        SendItem::Contents contents;
-        Error error;
-        bool isReady = false;
-        Semaphore hasCome;
-    };
-
-    std::shared_ptr<Turn> newTurn(qsizetype index) const;
-    void prepare(Turn &turn);
     /// No files on failure.
     SendItem::Contents contentsOf(qsizetype index, Error *error);
     bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);
     void end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error);
+    /// Whether the items that are left would fail as this one has. Asks the server, unless it's the last one.
+    bool isInTheWayOfAll(const Error &error, bool isLast) const;
+    /// Empty if it answers at all, and soon.
+    Error reasonOfSilence() const;
     /// The files then become parts of it.
     void makeNote();
     /// Lets the note be a new one, unless that of an earlier run has all of it. Answers the earlier one if
@@ -72,10 +66,11 @@ private:
     /// can't be found out.
     std::optional<bool> lookFor(const QStringList &names, const QList<SendItem::File> &files,
         QList<bool> *areThere, Error *error) const;
-    bool sendFile(Step step, Error *error);
-    /// Whether the server refuses the file because it has it already, byte for byte: an earlier try had
-    /// arrived, and only the answer hadn't.
-    bool wasThere(const Step &step, const Error &refusal) const;
+    /// `presence` tells of a file that has the name on the server, and was read.
+    bool sendFile(Step step, const SendItem &item, Presence *presence, Error *error);
+    /// What a server has that refuses a file because of its name: the item was sent before, or an earlier try
+    /// had arrived, and only the answer hadn't.
+    Presence presenceOf(const Step &step, const SendItem &item) const;
     bool sendOnce(const Step &step, Error *error);
     bool sendFrom(const Url &place, const Step &step, KTNSFileManager &store, Error *error);
 
@@ -84,8 +79,8 @@ private:
     KTACAccount::Pointer m_account;
     /// Null without one.
     Url m_note;
-    /// What the files of the present item are called on the server.
-    QStringList m_arrived;
+    /// The files of the present item on the server.
+    QList<Url> m_arrived;
     SendNames m_names;
     bool m_mayAsk;
 };

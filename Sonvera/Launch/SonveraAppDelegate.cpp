@@ -65,7 +65,7 @@ namespace {
 /// Seconds after the launch: first the user gets the processor.
 constexpr double StartupDelay = 0.1, BackgroundDelay = 1;
 constexpr int MostAttempts = 10;
-constexpr double TimeBetweenAttempts = 30;
+constexpr double TimeBetweenAttempts = 30, TimeBetweenLaterAttempts = 120;
 /// So long the window waits for the memos, which are mostly there by then: an empty list would flash up.
 constexpr double LongestWindowDelay = 0.01;
 /// So long a window that is closed waits for transcripts to reach their memos, and for changes to be saved.
@@ -457,7 +457,10 @@ void SonveraAppDelegate::goOnWithTransfers(int attempt) {
             UnclosedMemos::remove(*memo, sending);
     });
     if (!isLastAttempt || !m_list->knowsItsRecordings())
-        tryAgain(std::min(attempt + 1, MostAttempts));
+        return tryAgain(std::min(attempt + 1, MostAttempts));
+    // Servers and networks come back at any time.
+    m_nextAttempt = MainLoop::shared().repeat(TimeBetweenLaterAttempts,
+        [this] { MemoSending::resume(m_coordinator, m_screens->rootViewController()); });
 }
 
 // Takes that a crash or the end of the program has left beside each other.

@@ -8,10 +8,12 @@
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
+#include "Sonvera/Sending/PendingSends.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -141,7 +143,13 @@ const QList<Details::Row> &Details::rows() {
         {.section = 2,
             .name = "RecordingIdDownloaded",
             .show = [](Details &self, DetailCell &cell) { cell.setToggle(self.m_recording->downloaded()); },
-            .take = [](Recording &memo, const DetailCell &cell) { memo.setDownloaded(cell.toggle()); }},
+            .take =
+                [](Recording &memo, const DetailCell &cell) {
+                    memo.setDownloaded(cell.toggle());
+                    // It need not be sent any more.
+                    if (cell.toggle())
+                        DispatchQueue::global()->async([uid = memo.uid()] { PendingSends::removeMemo(uid); });
+                }},
         {.section = 2,
             .name = "Detail-VolumeBoost",
             // The boost is a part of that.

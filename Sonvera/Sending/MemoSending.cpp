@@ -86,6 +86,9 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
             PendingSends::remove(entry);
             continue;
         }
+        // Nobody is asked for the same password over and over.
+        if (isLastAttempt && entry.isToldOf && account->isCredentialPending())
+            continue;
         const auto item = make<SentMemo>(coordinator, memo, entry, isLastAttempt);
         if (entry.hasArrived) {
             Selector::sendQueue()->async([item] { item->didSend(true, {}); });

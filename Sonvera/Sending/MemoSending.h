@@ -25,8 +25,9 @@ KTNSProgress::Pointer sendToDefaultDestination(const RecordingAudioManager::Poin
 bool isSentByItself(
     const Recording::Pointer &memo, const QList<PendingSends::Entry> &pending = PendingSends::all());
 
-/// At the program's start, once interrupted transfers have ended: sends what its last run hasn't. Without a
-/// way to the server, that waits for the next attempt, or for another start after the last one, which tells.
+/// Sends what is on record and not on its way: first at the program's start, once interrupted transfers have
+/// ended. Without a way to the server, that waits for the next attempt. From the last one of the start on,
+/// the user is told, once for each memo.
 void resume(const RecordingAudioManager::Pointer &coordinator,
     const std::shared_ptr<ViewController> &controller, bool isLastAttempt = true);
 /// Forgets what was to be sent of memos that aren't there any more. Any thread.

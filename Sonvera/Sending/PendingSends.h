@@ -5,8 +5,8 @@
 
 #include <QList>
 
-/// Which memos are on their way to storage accounts, on record until their end: the next start goes on with
-/// what the program's end has cut off. From any thread.
+/// Which memos are on their way to storage accounts, on record until their end: what the program's end has
+/// cut off or a server that was away is sent later. From any thread.
 namespace PendingSends {
 struct Entry {
     /// The memo's identifier, and a text like that of the default destination.
@@ -22,12 +22,18 @@ struct Entry {
     bool hasArrived = false;
     /// The identifier of the note that it belongs to, in an account that has notes.
     QString note = {};
+    /// The user knows that it couldn't be sent yet.
+    bool isToldOf = false;
 
     bool operator==(const Entry &) const = default;
 };
 
 bool write(const Entry &entry, Error *error = nullptr);
 void remove(const Entry &entry);
+/// Whether nobody has removed it.
+bool contains(const Entry &entry);
+/// All of a memo.
+void removeMemo(const QString &memo);
 /// In the order in which they were begun.
 QList<Entry> all();
 

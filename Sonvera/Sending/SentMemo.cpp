@@ -15,6 +15,7 @@
 #include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoResources.h"
+#include "SonveraShared/Model/SentState.h"
 
 #include <QRegularExpression>
 
@@ -29,9 +30,11 @@ QString nameOf(const PendingSends::Entry &entry) {
     return entry.memo + u'\n' + entry.destination;
 }
 
-/// Another start can send it.
+/// It can be sent later.
 bool mayPass(const Error &error) {
     return isUnreachedAccountServer(error) ||
+           // Until the user corrects the account. Nobody else tries that login meanwhile.
+           isWrongAccountLogin(error) ||
            // The passwords are locked.
            error.is(CocoaErrorDomain, CocoaError::FileReadNoPermission);
 }
@@ -122,7 +125,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     *m_mayHaveNewSound = false;
     m_soundChange = m_recording->observe(Recording::sourceFileDescriptionsKey,
         [mayHaveNewSound = m_mayHaveNewSound](const Change &) { *mayHaveNewSound = true; });
-    m_sentState = m_recording->stateOfNotes(error);
+    m_sentState = stateOfOwnNotes(*m_recording, error);
     if (m_sentState.isEmpty())
         return {};
     const auto files = std::make_shared<TemporaryFiles>();
@@ -144,9 +147,11 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     }
     Contents contents{name, {{file, {}, files->earlier}}, files};
     const QString ownName = portableFileName(title);
+    const bool areSpare = !files->extras.isEmpty() && holdsNotesOf(file, *m_recording);
     for (const Url &extra : std::as_const(files->extras)) {
         const QString name = extra.deletingPathExtension().lastPathComponent();
-        contents.files << File{extra, name.startsWith(ownName) ? name.mid(ownName.size()) : QString()};
+        contents.files << File{
+            extra, name.startsWith(ownName) ? name.mid(ownName.size()) : QString(), {}, areSpare};
     }
     return contents;
 }
@@ -217,15 +222,14 @@ void SentMemo::mark(const std::shared_ptr<const void> &way) {
 }
 
 bool SentMemo::isAsSent() const {
-    if (m_recording->isDeleted() || m_recording->containsSourceFileDescriptions())
-        return false;
-    const QByteArray notes = m_recording->stateOfNotes();
-    return !notes.isEmpty() && m_sentState.startsWith(notes) &&
-           (!*m_mayHaveNewSound || notes + Recording::stateOfSound(m_recording->currentURL()) == m_sentState);
+    return !m_recording->isDeleted() && !m_recording->containsSourceFileDescriptions() &&
+           hasNotesOf(*m_recording, m_sentState) &&
+           (!*m_mayHaveNewSound || hasSoundOf(m_recording->currentURL(), m_sentState));
 }
 
-bool SentMemo::comesAgain(const Error &error) const {
-    return m_isResumed && !m_isLastAttempt && isUnreachedAccountServer(error);
+bool SentMemo::isAsGood(const Url &file, const Url &other) const {
+    // The sent mark changes a memo's file.
+    return areAlikeToListeners(file, other);
 }
 
 void SentMemo::didSend(bool hasArrived, const Error &error) {
@@ -237,10 +241,15 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
     if (m_missing && (hasArrived || !error))
         UserAlert::ofFailure(format(localizedText(u"Send-NotWhole"_s), m_recording->title()), m_missing)
             .present();
-    // What the program's end cuts off, the next start goes on with, and with what had to wait at this one.
+    // What the program's end cuts off, the next start goes on with.
     const bool isCutOff = AppLifecycle::shared()->state() >= AppLifecycle::State::Background;
-    if (!hasArrived && (isCutOff || (m_isResumed && mayPass(error))))
-        PendingSends::keepCopy(m_pending.copyName);
-    else
-        PendingSends::remove(m_pending);
+    if (hasArrived || !(isCutOff || mayPass(error)) || !PendingSends::contains(m_pending))
+        return PendingSends::remove(m_pending);
+    PendingSends::keepCopy(m_pending.copyName);
+    const bool isYetTried = m_isResumed && !m_isLastAttempt && isUnreachedAccountServer(error);
+    m_retry = isCutOff || isYetTried || m_pending.isToldOf ? Retry::Untold : Retry::Told;
+    if (m_retry == Retry::Told) {
+        m_pending.isToldOf = true;
+        note();
+    }
 }

@@ -24,8 +24,9 @@ public:
     void willSend(const QString &name) override;
     void willJoinNote(const QString &identifier) override;
     bool isResumed() const override { return m_isResumed; }
+    bool isAsGood(const Url &file, const Url &other) const override;
     void didSend(bool hasArrived, const Error &error) override;
-    bool comesAgain(const Error &error) const override;
+    Retry retry() const override { return m_retry; }
 
 private:
     /// Keeps on record how far it is.
@@ -38,6 +39,7 @@ private:
     Recording::Pointer m_recording;
     PendingSends::Entry m_pending;
     bool m_isResumed = false, m_isLastAttempt = true, m_waitsForWords = false;
+    Retry m_retry = Retry::None;
     /// Until it has ended.
     std::shared_ptr<const void> m_way;
     /// What of the memo is sent, as it notes it.

@@ -76,6 +76,10 @@ Error KTNSFileManagerWebDAV::errorOf(const KTNSURLDownload &transfer) {
         return Error(
             CocoaErrorDomain, CocoaError::FileWriteOutOfSpace, localizedText(u"Account-ServerFull"_s))
             .withUnderlying(error);
+    // It doesn't want files of this kind.
+    if (status == 415)
+        return Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, error.localizedDescription())
+            .withUnderlying(error);
     return status == 404 || status == 410
                ? Error::cocoa(CocoaError::FileNoSuchFile, transfer.request().url.path()).withUnderlying(error)
                : error;

@@ -16,12 +16,11 @@
 #include "Quillar/Quillar.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
 #include "Tests/Support/InterfaceTest.h"
+#include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QDir>
 #include <QProcess>
-
-#include <thread>
 
 namespace {
 using Selector = KTUISendSelectorViewController;
@@ -59,42 +58,6 @@ private:
     Url url(const QString &name) const { return Url::fromFilePath(m_folder + '/' + name, false); }
     QString m_title, m_folder;
     inline static int count = 0;
-};
-
-/// One text for all, as it is when their contents are asked for. While the last but one is sent, it changes.
-class Draft : public SendItem {
-public:
-    static constexpr int last = 5;
-    void init(int number) { m_number = number; }
-    QString name() const override { return QString::number(m_number); }
-    Contents contents(const KTNSProgress::Pointer &, Error *) override {
-        const QString file = Containers::documents() + "/draft" + name();
-        files().writeFile(text, file);
-        const std::shared_ptr<int> keeper(new int(++kept), [](const int *number) {
-            delete number;
-            --kept;
-        });
-        if (m_number == last)
-            isLastReady.signal();
-        return {name(), {{Url::fromFilePath(file, false)}}, keeper};
-    }
-    void willSend(const QString &) override {
-        if (m_number != last - 1)
-            return;
-        // On a busy machine it may not be made ready ahead.
-        isLastReady.wait(3);
-        text = "new";
-        // Its own is left.
-        for (int look = 0; look < 1000 && kept > 1; ++look)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        EXPECT_EQ(kept, 1) << "files for an item that has to wait";
-    }
-
-private:
-    int m_number = 0;
-    inline static QByteArray text = "old";
-    inline static std::atomic<int> kept = 0;
-    inline static Semaphore isLastReady;
 };
 
 /// A note service in memory.
@@ -235,14 +198,15 @@ TEST_F(SendFilesTest, WritesDestinationsAsTextAndReadsThem) {
 }
 
 TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
-    files().writeFile("other", server.storeFolder() + "/A_B.m4a");
+    files().writeFile("other", server.storeFolder() + "/Unfetchable.m4a");
+    files().writeFile("other", server.storeFolder() + "/talk 2.m4a");
     QList<std::shared_ptr<Memo>> memos{
-        make<Memo>("Talk", "one"), make<Memo>("A/B", "two"), make<Memo>("talk", "three")};
+        make<Memo>("Talk", "one"), make<Memo>("Unfetchable", "two"), make<Memo>("talk", "three")};
     const auto progresses =
         Selector::send({.account = account(), .items = {memos.begin(), memos.end()}}, screen);
     ASSERT_EQ(progresses.size(), 3);
     ASSERT_TRUE(wait(progresses));
-    EXPECT_EQ(Memo::order, QStringList({"Talk", "A/B", "talk"}));
+    EXPECT_EQ(Memo::order, QStringList({"Talk", "Unfetchable", "talk"}));
     EXPECT_TRUE(progresses[0]->isComplete());
     EXPECT_FALSE(progresses[1]->isComplete());
     EXPECT_TRUE(progresses[2]->isComplete());
@@ -251,12 +215,15 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     EXPECT_EQ(memos[2]->results, QList{true});
     EXPECT_EQ(arrived("Talk.m4a"), "one");
     EXPECT_EQ(arrived("Talk_.vtt"), "text of one");
-    EXPECT_EQ(arrived("A_B.m4a"), "other");
-    EXPECT_EQ(arrived("talk 2.m4a"), "three");
-    EXPECT_EQ(arrived("talk 2_.vtt"), "text of three");
+    EXPECT_EQ(arrived("Unfetchable.m4a"), "other");
+    EXPECT_EQ(arrived("talk 2.m4a"), "other");
+    EXPECT_FALSE(QFile::exists(server.storeFolder() + "/talk 2_.vtt"));
+    EXPECT_EQ(arrived("talk 3.m4a"), "three");
+    EXPECT_EQ(arrived("talk 3_.vtt"), "text of three");
     const auto told = alert();
     ASSERT_TRUE(told);
-    EXPECT_TRUE(told->message().startsWith("A/B could not be sent.")) << told->message().toStdString();
+    EXPECT_TRUE(told->message().startsWith("Unfetchable could not be sent."))
+        << told->message().toStdString();
     told->choose(told->actions().first());
     settle();
     EXPECT_FALSE(screen->presentedViewController());
@@ -269,13 +236,52 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     EXPECT_EQ(again->results, QList{true});
 }
 
-TEST_F(SendFilesTest, SendsWhatHasChangedBeforeItsTurn) {
-    QList<SendItem::Pointer> drafts;
-    for (int number = 1; number <= Draft::last; ++number)
-        drafts << make<Draft>(number);
-    ASSERT_TRUE(wait(Selector::sendToServer({.account = account(), .items = drafts}, nullptr)));
-    EXPECT_EQ(files().contentsOfFile(server.storeFolder() + "/4"), "old");
-    EXPECT_EQ(files().contentsOfFile(server.storeFolder() + "/5"), "new");
+TEST_F(SendFilesTest, TriesNothingElseWhereItWouldBeInVain) {
+    const auto hangUp = [](ServerConnection &) {};
+    const auto refuse = [](ServerConnection &client) {
+        while (!client.readHead().isEmpty())
+            client.write("HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"memos\"\r\n"
+                         "Content-Length: 0\r\n\r\n");
+    };
+    const auto hangUpOnFiles = [](ServerConnection &client) {
+        const QByteArray answer = "<multistatus xmlns=\"DAV:\"/>";
+        if (client.readHead().startsWith("PROPFIND / "))
+            client.write("HTTP/1.1 207 Multi-Status\r\nContent-Length: " + QByteArray::number(answer.size()) +
+                         "\r\n\r\n" + answer);
+    };
+    const struct {
+        ScriptedServer::Script script;
+        int tried;
+    } cases[] = {{hangUp, 1}, {refuse, 1}, {hangUpOnFiles, 3}};
+    for (const auto &[script, tried] : cases) {
+        const ScriptedServer silent(script);
+        const auto away = KTACAccount::accountForServiceURL(
+            Url::fromString(QString(silent.address).replace("//", "//ann:b@") + '/'));
+        Memo::order.clear();
+        const QList<std::shared_ptr<Memo>> memos{
+            make<Memo>("One", "1"), make<Memo>("Two", "2"), make<Memo>("Three", "3")};
+        const QList<SendItem::Pointer> items{memos.begin(), memos.end()};
+        ASSERT_TRUE(wait(Selector::send({.account = away, .items = items}, tried == 1 ? nullptr : screen)));
+        EXPECT_EQ(Memo::order.size(), tried);
+        for (const auto &memo : memos)
+            EXPECT_EQ(memo->results, QList{false});
+    }
+    settle();
+    const auto told = alert();
+    ASSERT_TRUE(told);
+    told->choose(told->actions().first());
+    settle();
+
+    const ScriptedServer away(hangUp);
+    const auto account = KTACAccount::accountForServiceURL(Url::fromString(away.address + '/'));
+    const QList<SendItem::Pointer> items{make<Memo>("One", "1"), make<Memo>("Two", "2")};
+    ASSERT_TRUE(wait(Selector::send({.account = account, .items = items}, screen)));
+    const auto all = alert();
+    ASSERT_TRUE(all);
+    EXPECT_TRUE(all->message().startsWith("One, Two could not be sent.")) << all->message().toStdString();
+    all->choose(all->actions().first());
+    settle();
+    EXPECT_FALSE(screen->presentedViewController());
 }
 
 TEST_F(SendFilesTest, LeavesOutWhatIsCancelled) {

@@ -34,8 +34,9 @@ protected:
         destination = KTUISendSelectorViewController::sendURLString({.addresses = account->identifier()});
         UserDefaults::setDefaultSendServerDescription(destination);
     }
-    Recording::Pointer memoWithSound(const QString &title, double tone = 440) {
-        const auto memo = newMemo(title);
+    Recording::Pointer memoWithSound(
+        const QString &title, double tone = 440, const QString &format = u"wav"_s) {
+        const auto memo = newMemo(title, format);
         load(memo, RecordingAudioManager::RecordingMode);
         record(tone, 1);
         coordinator->setRecording(nullptr);
@@ -96,10 +97,11 @@ TEST_F(MemoSendingTest, MarksOnlyWhatIsWholeOnTheServer) {
     FileManager::defaultManager().writeFile("other", server.storeFolder() + u"/Two.vtt"_s);
     const QList<QByteArray> sounds = soundsOf(memos);
     send(memos);
-    EXPECT_TRUE(memos[0]->downloaded());
-    EXPECT_FALSE(memos[1]->downloaded());
-    EXPECT_TRUE(memos[2]->downloaded());
+    for (const auto &memo : memos)
+        EXPECT_TRUE(memo->downloaded());
     EXPECT_TRUE(arrived(u"One.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Two.wav"_s).isNull());
+    EXPECT_TRUE(arrived(u"Two 2.wav"_s) == sounds[1]);
     EXPECT_TRUE(arrived(u"One 2.wav"_s) == sounds[2]);
     EXPECT_TRUE(arrived(u"One 2.vtt"_s).startsWith("WEBVTT"));
     EXPECT_EQ(arrived(u"Two.vtt"_s), "other");
@@ -154,21 +156,125 @@ TEST_F(MemoSendingTest, WaitsForAServerThatCannotBeReachedYet) {
     PendingSends::remove(PendingSends::all().first());
 }
 
+TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
+    const QString there = account->serverAddress();
+    const auto setServer = [&](const QString &address) {
+        const auto changed = KTACAccountStore::sharedStore()->accountWithIdentifier(account->identifier());
+        changed->setServerAddress(address);
+        bool isStored = false;
+        KTACAccountStore::sharedStore()->saveAccount(changed, [&](bool, const Error &) { isStored = true; });
+        EXPECT_TRUE(wait([&] { return isStored; }));
+    };
+    const QList<Recording::Pointer> memos{
+        memoWithSound(u"Evening"_s), memoWithSound(u"Evening"_s, 600), memoWithSound(u"By hand"_s)};
+    setServer(u"127.0.0.1:1"_s);
+    send(memos);
+    const auto pending = PendingSends::all();
+    ASSERT_EQ(pending.size(), 3);
+    for (const auto &entry : pending)
+        EXPECT_TRUE(entry.isToldOf);
+    PendingSends::removeMemo(memos[2]->uid());
+
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    EXPECT_EQ(PendingSends::all().size(), 2);
+    setServer(there);
+    const QList<QByteArray> sounds = soundsOf(memos);
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    EXPECT_TRUE(PendingSends::all().isEmpty());
+    EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded() && !memos[2]->downloaded());
+    EXPECT_TRUE(arrived(u"Evening.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Evening 2.wav"_s) == sounds[1]);
+}
+
+TEST_F(MemoSendingTest, SendsAMemoAgainOnlyIfItHasChanged) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
+        const auto memo = memoWithSound(u"Talk as "_s + format, 440, format);
+        const auto filesThere = [&] {
+            return QDir(server.storeFolder()).entryList({u"*."_s + format}, QDir::Files).size();
+        };
+        for (int time = 0; time < 2; ++time) {
+            send({memo});
+            EXPECT_TRUE(memo->downloaded());
+            EXPECT_EQ(filesThere(), 1);
+        }
+        const QByteArray first = arrived(memo->title() + u'.' + format);
+        load(memo, RecordingAudioManager::RecordingMode);
+        record(600, 2);
+        coordinator->setRecording(nullptr);
+        completeRecording(coordinator, memo);
+        finishWork();
+        EXPECT_FALSE(memo->downloaded());
+        for (int time = 0; time < 2; ++time) {
+            send({memo});
+            EXPECT_TRUE(memo->downloaded());
+            EXPECT_EQ(filesThere(), 2);
+        }
+        EXPECT_TRUE(arrived(memo->title() + u'.' + format) == first);
+        EXPECT_GT(arrived(memo->title() + u" 2."_s + format).size(), first.size());
+    }
+}
+
+TEST_F(MemoSendingTest, NeedsNoTextsBesideWhatTheSoundsFileHolds) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
+        const auto memo = memoWithSound(u"Sound only "_s + format, 440, format);
+        memo->setTranscription(SVTranscription({{0, 0.4, u"one"_s}, {0.5, 0.4, u"two"_s}}));
+        memo->commitSynchronously(true);
+        send({memo});
+        EXPECT_TRUE(memo->downloaded());
+        EXPECT_EQ(QDir(server.storeFolder()).entryList({u"*"_s + format + u'*'}, QDir::Files),
+            QStringList{memo->title() + u'.' + format});
+    }
+}
+
+TEST_F(MemoSendingTest, CountsAsSentUntilItsUserChangesIt) {
+    const SVTranscription heard({{0, 0.4, u"one"_s}, {0.5, 0.4, u"two"_s}}), typed({{0, 0, u"Typed text"_s}});
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
+        const auto isAsSent = [](const Recording::Pointer &memo) {
+            bool isSame = false;
+            DispatchQueue::global()->async([&] { isSame = memo->isAsSent(); });
+            DispatchQueue::global()->drain();
+            return isSame;
+        };
+        const auto memo = memoWithSound(u"Heard later "_s + format, 440, format);
+        send({memo});
+        memo->setTranscription(heard);
+        memo->setTranscriptionType(Recording::AutomaticTranscription);
+        memo->commitSynchronously(true);
+        EXPECT_TRUE(isAsSent(memo));
+        memo->setTranscription(typed);
+        memo->setTranscriptionType(Recording::EditedTranscription);
+        EXPECT_FALSE(isAsSent(memo));
+
+        send({memo});
+        EXPECT_TRUE(isAsSent(memo));
+        // As the file gives it back.
+        memo->setTranscription(memo->transcriptionFromURLCoordinately(memo->currentURL()));
+        EXPECT_TRUE(isAsSent(memo));
+        // As former versions noted it.
+        DispatchQueue::global()->async(
+            [&] { memo->setSent(memo->stateOfNotes() + Recording::stateOfSound(memo->currentURL())); });
+        DispatchQueue::global()->drain();
+        EXPECT_TRUE(isAsSent(memo));
+    }
+}
+
 TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
-    const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_s), memoWithSound(u"Talk"_s, 600)};
+    const QList<Recording::Pointer> memos{memoWithSound(u"Übung"_s), memoWithSound(u"Übung"_s, 600)};
     const QList<QByteArray> sounds = soundsOf(memos);
     const QString folder = server.storeFolder() + u'/';
     // The first one's sound has come, and something else has the second one's name.
-    FileManager::defaultManager().writeFile(sounds[0], folder + u"Talk.wav"_s);
-    PendingSends::write({memos[0]->uid(), destination, u"Talk"_s});
+    FileManager::defaultManager().writeFile(sounds[0], folder + u"Übung.wav"_s);
+    PendingSends::write({memos[0]->uid(), destination, u"Übung"_s});
     PendingSends::write({memos[1]->uid(), destination});
     PendingSends::write({u"gone"_s, destination});
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
     for (const auto &memo : memos)
         EXPECT_TRUE(memo->downloaded());
-    EXPECT_TRUE(arrived(u"Talk.wav"_s) == sounds[0]);
-    EXPECT_TRUE(arrived(u"Talk 2.wav"_s) == sounds[1]);
+    EXPECT_TRUE(arrived(u"Übung.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Übung 2.wav"_s) == sounds[1]);
     EXPECT_EQ(QDir(folder).entryList(QDir::Files).size(), 4);
     MemoSending::dropUnknown(list);
     EXPECT_TRUE(wait([] { return PendingSends::all().isEmpty(); }));
