@@ -3,13 +3,101 @@
 #include "Platform/Audio/Libav.h"
 #include "Platform/Audio/PcmSamples.h"
 
+extern "C" {
+#include <libavutil/tx.h>
+}
+
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <random>
 #include <vector>
+
+#define av_tx_init LATE_FUNCTION(libavFunction, av_tx_init)
+#define av_tx_uninit LATE_FUNCTION(libavFunction, av_tx_uninit)
+
+namespace {
+constexpr int Half = AacEncoder::FramesInPacket;
+
+/// The encoder's search spends all bits that it's given. On a whistle or a beep, its steps become so fine
+/// that the peak exceeds the largest code, and comes out garbled. Noise far below the tone gives it other
+/// work. Fewer bits would do, too, but libav narrows the frequencies with them, and the tone would be gone.
+class ToneGuard {
+public:
+    ToneGuard() {
+        const float scale = 1;
+        if (av_tx_init(&m_context, &m_transform, AV_TX_FLOAT_MDCT, 0, Half, &scale, 0) < 0)
+            m_transform = nullptr;
+        // Unlike the encoder's own window, this one leaves a pure tone only a few lines.
+        for (size_t index = 0; index < m_window.size(); ++index)
+            m_window[index] =
+                float(std::pow(std::sin(std::numbers::pi * (double(index) + 0.5) / 2 / Half), 4));
+    }
+    ~ToneGuard() { av_tx_uninit(&m_context); }
+    ToneGuard(const ToneGuard &) = delete;
+    ToneGuard &operator=(const ToneGuard &) = delete;
+
+    /// For the next `Half` samples of a channel, of which `before` holds the last ones. `bits` is what a
+    /// packet has for them.
+    void guard(float *samples, std::array<float, Half> &before, double bits) {
+        for (size_t index = 0; index < Half; ++index) {
+            m_samples[index] = before[index] * m_window[index];
+            m_samples[index + Half] = samples[index] * m_window[index + Half];
+        }
+        std::copy_n(samples, Half, before.begin());
+        // At 1, it makes lines of this size.
+        constexpr float LineOfNoise = 9.66F;
+        const float noise = noiseFor(bits) / LineOfNoise;
+        std::uniform_real_distribution<float> distribution(-noise, noise);
+        for (int index = 0; noise > 0 && index < Half; ++index)
+            samples[index] += distribution(m_random);
+    }
+
+private:
+    /// The size of its lines.
+    float noiseFor(double bits) {
+        if (!m_transform)
+            return 0;
+        m_transform(m_context, m_lines.data(), m_samples.data(), sizeof(float));
+        float peak = 0;
+        for (const float line : m_lines)
+            peak = std::max(peak, std::abs(line));
+        // By measurement. More would only be heard.
+        const double needed = std::min(200 + 0.8 * bits, 3500.0);
+        constexpr float Least = 1e-5F, Most = 3e-3F, Step = 1.4F;
+        float noise = 0;
+        while (peak > 0 && noise < Most && bitsWith(noise, peak) < needed)
+            noise = std::max(noise * Step, Least);
+        return noise * peak;
+    }
+    /// How many the lines take while the peak stays at half of the largest code.
+    double bitsWith(float noise, float peak) const {
+        constexpr float PeakCode = 4096;
+        double bits = 0;
+        for (const float line : m_lines) {
+            const float size = line / peak;
+            bits += std::log2(1 + 2 * PeakCode * std::pow(size * size + noise * noise, 0.375F));
+        }
+        return bits;
+    }
+
+    AVTXContext *m_context = nullptr;
+    av_tx_fn m_transform = nullptr;
+    std::minstd_rand m_random;
+    std::array<float, 2 * Half> m_window;
+    alignas(64) std::array<float, 2 * Half> m_samples;
+    alignas(64) std::array<float, Half> m_lines;
+};
+} // namespace
 
 struct AacEncoder::Private {
     CodecContext codec;
     ::Packet packet{av_packet_alloc()};
     Frame frame{av_frame_alloc()};
+    ToneGuard toneGuard;
+    /// Each channel's last samples.
+    std::vector<std::array<float, Half>> before;
     /// Samples that don't fill a packet yet.
     std::vector<float> waiting;
     qint64 time = 0;
@@ -35,9 +123,15 @@ std::unique_ptr<AacEncoder> AacEncoder::create(AudioFormat format, int bitRate, 
         av_channel_layout_default(&d->codec->ch_layout, format.channels);
         d->codec->bit_rate = d->bitRate = bitRate * 1000;
         d->codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+        d->before.resize(size_t(format.channels));
+        // At the lowest rate, libav would leave out half a kilohertz more, which speech needs.
+        if (bitRate < 18 * format.channels)
+            d->codec->cutoff = 3600;
         // The default search garbles single packets, of speech as well as of tones. This one leaves less
         // noise that can be heard, at all bit rates, and is faster.
         av_opt_set(d->codec->priv_data, "aac_coder", "fast", 0);
+        // What is meant to shape noise in time adds bursts of it to singing.
+        av_opt_set(d->codec->priv_data, "aac_tns", "0", 0);
         result = avcodec_open2(d->codec.get(), codec, nullptr);
     }
     if (result < 0) {
@@ -108,6 +202,10 @@ bool AacEncoder::Private::send(
             auto to = reinterpret_cast<float *>(frame->extended_data[channel]);
             for (int index = 0; index < frames; ++index)
                 to[index] = clippedSample(samples[index * channels + channel]);
+            // The last ones don't fill a packet.
+            if (frames == FramesInPacket)
+                toneGuard.guard(to, before[size_t(channel)],
+                    double(bitRate) * FramesInPacket / codec->sample_rate / channels);
         }
     }
     if (result >= 0)

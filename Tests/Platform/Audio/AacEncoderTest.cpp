@@ -52,3 +52,34 @@ TEST(AacEncoder, KeepsTheBitRateAndGarblesNothing) {
         EXPECT_LT(double(size) * 8 / 1000 / Seconds, bitRate * 1.1);
     }
 }
+
+TEST(AacEncoder, KeepsPureTonesPure) {
+    // Loud ones, of which the search would make garbage, up to the highest that the rate leaves.
+    const struct {
+        int sampleRate, bitRate, frequency;
+    } cases[] = {{8000, 16, 3500}, {8000, 48, 1730}, {16000, 64, 3500}, {24000, 48, 440}, {44100, 96, 1000},
+        {48000, 160, 3500}, {48000, 160, 12000}};
+    for (const auto &[sampleRate, bitRate, frequency] : cases) {
+        SCOPED_TRACE(testing::Message() << sampleRate << ' ' << bitRate << ' ' << frequency);
+        AudioBuffer sound({sampleRate, 1}, 40 * AacEncoder::FramesInPacket);
+        for (qint64 frame = 0; frame < sound.frames(); ++frame)
+            *sound.samples(frame) =
+                float(0.9 * std::sin(2 * std::numbers::pi * frequency * double(frame) / sampleRate));
+        const auto encoder = AacEncoder::create(sound.format(), bitRate);
+        QList<AacEncoder::Packet> packets;
+        ASSERT_TRUE(encoder->encode(sound.samples(), sound.frames(), packets) && encoder->drain(packets));
+
+        const auto decoder = AacDecoder::create(encoder->configuration());
+        double noise = 0;
+        qint64 frame = -AacEncoder::Priming, count = 0;
+        for (const AacEncoder::Packet &packet : packets) {
+            const AudioBuffer heard = decoder->decode(packet.data);
+            // The sudden start and end are no pure tones.
+            constexpr qint64 Edge = 8 * AacEncoder::FramesInPacket;
+            for (qint64 i = 0; i < heard.frames(); ++i, ++frame)
+                if (frame >= Edge && frame < sound.frames() - Edge && ++count)
+                    noise += std::pow(*heard.samples(i) - *sound.samples(frame), 2);
+        }
+        EXPECT_LT(std::sqrt(noise / double(count)), 0.9 / std::numbers::sqrt2 / 100);
+    }
+}
