@@ -40,7 +40,11 @@ void Coordinator::setupController(const Controller &) {
     m_loading = KTNSProgress::progress();
     editor->setTranscriptionProgress(running ? running : m_loading);
     editor->setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
-    loadTranscription(m_loading);
+    const auto edit = m_recording->isBeingEdited() ? m_recording->convertionProgress() : nullptr;
+    // A cut's end moves the words: until then, they can only be read.
+    loadTranscription(edit ? nullptr : m_loading);
+    if (edit)
+        loadAgainAfter(edit);
     // A task tells its end itself.
     if (running && !m_task)
         loadAgainAfter(running);
@@ -74,7 +78,8 @@ void Coordinator::loadAgainAfter(const KTNSProgress::Pointer &running) {
         const auto editor = self.editor();
         if (!editor || self.m_isModified)
             return;
-        self.m_loading = KTNSProgress::progress();
+        if (self.m_loading->isStopped())
+            self.m_loading = KTNSProgress::progress();
         editor->setTranscriptionProgress(self.m_loading);
         self.loadTranscription(self.m_loading);
     }));

@@ -426,6 +426,22 @@ TEST_F(TranscriptionEditCoordinatorTest, LetsNobodyWriteBeforeItShowsWhatWasReco
     EXPECT_EQ(textOf(editor->text), "said");
 }
 
+TEST_F(TranscriptionEditCoordinatorTest, LetsNobodyWriteWhileTheMemoIsBeingCut) {
+    memo->setTranscription(SVTranscription({{0, 1, "one"}, {1, 1, "two"}, {2, 1, "three"}}));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    auto hold = memo->fileLock()->take(nullptr);
+    memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(1, 1, false),
+        {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true});
+    coordinator = make<TranscriptionEditCoordinator>(root, memo);
+    coordinator->startCoordinator();
+    const auto editor = std::dynamic_pointer_cast<Editor>(coordinator->controller());
+    EXPECT_TRUE(wait([&] { return textOf(editor->text) == "one two three"; }));
+    EXPECT_FALSE(editor->progress->isStopped());
+    hold = {};
+    EXPECT_TRUE(wait([&] { return editor->progress->isStopped(); }));
+    EXPECT_EQ(textOf(editor->text), "one three");
+}
+
 TEST_F(TranscriptionEditCoordinatorTest, LeavesADraftThatWasNotShownYet) {
     TranscriptDrafts::keep({SVTranscription({{0, 1, "draft"}})}, memo->uid());
     coordinator = make<TranscriptionEditCoordinator>(root, memo);
