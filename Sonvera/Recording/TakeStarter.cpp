@@ -195,7 +195,10 @@ bool TakeStarter::beginsNewMemo() const {
 }
 
 void TakeStarter::beginTake() {
-    m_coordinator->setLeadIn(m_isBySound ? LongestLeadIn : 0);
+    // Who has begun speaks at once. What fails here, the start tells.
+    if (!m_isBySound)
+        m_coordinator->startListening([](const Error &) {});
+    m_coordinator->setLeadIn(LongestLeadIn);
     setState(State::Starting);
     returnToPlace();
     if (beginsNewMemo())
