@@ -41,14 +41,14 @@ QVariantMap attributesOfFolder(const QString &name) {
     return {{FileAttribute::type, FileAttribute::typeDirectory}, {KTNSFileName, name}};
 }
 
-/// Servers have many words for a full disk.
-Error errorOfUpload(const Error &refusal) {
+/// Servers have many words for a full disk, and some only those for any failure amid a file.
+Error errorOfUpload(const Error &refusal, bool hasHungUpBefore) {
     static const QRegularExpression words(
         u"\\b(space|quota|writing to local file)\\b"_s, QRegularExpression::CaseInsensitiveOption);
-    const bool isFull =
-        refusal.domain() == FtpErrorDomain &&
-        (refusal.code() == 452 || refusal.code() == 552 || refusal.localizedDescription().contains(words));
-    return isFull ? Error(FtpErrorDomain, refusal.code(), localizedText(u"Account-ServerFull"_s)) : refusal;
+    const qint64 code = refusal.domain() == FtpErrorDomain ? refusal.code() : 0;
+    const bool isFull = code == 452 || code == 552 || (hasHungUpBefore && (code == 426 || code == 451)) ||
+                        (code > 0 && refusal.localizedDescription().contains(words));
+    return isFull ? Error(FtpErrorDomain, code, localizedText(u"Account-ServerFull"_s)) : refusal;
 }
 
 /// For commands: without the first "/", from the folder on that the login leads to.
@@ -290,7 +290,7 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
             .url = item, .kind = FtpRequest::Kind::Upload, .localFile = contentsFromURL.path()};
         const Error lost = run(request, progress).error;
         if (!lost.is(UrlErrorDomain, UrlError::NetworkConnectionLost))
-            return !lost || fail(reason, errorOfUpload(lost));
+            return !lost || fail(reason, errorOfUpload(lost, false));
         // A server with a full disk hangs up amid a file, and why may get lost. It says it for a few bytes,
         // too.
         const UnfinishedFile sample(hiddenPlaceBeside(to));
@@ -300,7 +300,7 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
         const auto ownProgress = std::make_shared<KTNSProgress>();
         const Error refusal = run(request, ownProgress).error;
         removeUnfinished(sample.url);
-        return fail(reason, refusal.domain() == FtpErrorDomain ? errorOfUpload(refusal) : lost);
+        return fail(reason, refusal.domain() == FtpErrorDomain ? errorOfUpload(refusal, true) : lost);
     };
     return placeFile(file, attributes.contains(KTNSFileVersion),
         source.value(FileAttribute::size).toLongLong(), send, error, progress);

@@ -1,8 +1,11 @@
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/AccountQuestion.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Network/FtpTransfer.h"
 #include "Tests/Support/FileServer.h"
 #include "Tests/Support/ScriptedServer.h"
@@ -84,6 +87,27 @@ TEST(ServerAccountTypesTest, AsksBeforeAPasswordGoesOutWithoutTls) {
     EXPECT_FALSE(account->useSecureConnection());
     // Nobody is asked for nothing.
     EXPECT_FALSE(AccountQuestion::ofError(check(accountFor("WebDAV", address, "")).error));
+}
+
+TEST(ServerAccountTypesTest, NamesTheAddressThatAWebServerWants) {
+    const WebDavServer server;
+    const QString port = server.http.section(':', -1);
+    // This one sends everybody to another host, which gets no password.
+    const Error moved = check(accountFor("WebDAV", server.http + "/far", "a b")).error;
+    EXPECT_FALSE(isWrongAccountLogin(moved));
+    EXPECT_EQ(accountErrorText(moved),
+        format(localizedText("Account-Moved"), "http://localhost:" + port + "/digest/file/"));
+
+    ScriptedServer pages([](ServerConnection &connection) {
+        const bool isTls = connection.read(1) == "\x16";
+        if (!isTls)
+            connection.readHead();
+        connection.write("HTTP/1.1 405 No\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+        connection.finish();
+    });
+    const auto account = accountFor("WebDAV", pages.address.mid(7), "a b");
+    account->setOptions({{KTACAccountOptionAllowsPlainConnection, true}});
+    EXPECT_EQ(accountErrorText(check(account).error), localizedText("Account-NoWebDav"));
 }
 
 TEST(ServerAccountTypesTest, KeepsThePasswordWhereTlsBreaksOff) {

@@ -3,7 +3,9 @@
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Tests/Support/FileManagerContract.h"
@@ -185,8 +187,10 @@ TEST_P(FileServerStoresTest, ReportsAFullDisk) {
     EXPECT_FALSE(manager->createFileAtURL(
         root.appendingPathComponent("small/memo"), large, {{KTNSFileVersion, 1}}, &error));
     // It's the server's disk, not this one.
-    EXPECT_TRUE(error.domain() == FtpErrorDomain || error.domain() == SftpErrorDomain)
-        << error.localizedDescription().toStdString();
+    EXPECT_TRUE(error.domain() == SftpErrorDomain ||
+                (error.domain() == FtpErrorDomain &&
+                    UserAlert::reasonOf(error) == localizedText("Account-ServerFull")))
+        << error.code() << error.localizedDescription().toStdString();
     EXPECT_EQ(contents("small/memo"), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(small), {}), 1);
 }
