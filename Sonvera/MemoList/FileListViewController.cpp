@@ -278,7 +278,9 @@ void FileListViewController::scrollToWanted() {
     if (!path.isValid())
         return;
     tableView()->scrollToRow(path, TableView::Scroll::Nearest);
-    tableView()->goOnFrom(path);
+    // Of one that only comes into view, the user sees that it isn't the marked one.
+    if (m_wanted == m_loaded)
+        tableView()->goOnFrom(path);
     // During an import, others still come before it.
     constexpr double QuietSeconds = 1.5;
     m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_wanted = nullptr; });

@@ -95,7 +95,7 @@ TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed
 }
 
 TEST_F(RootViewControllerManagerTest, ANewMemoComesIntoViewInTheListOnly) {
-    const auto memo = model.newMemo();
+    const auto memo = model.newMemo(u"Shown"_s);
     for (int i = 0; i < 20; ++i)
         model.newMemo();
     screens->memosDidLoad();
@@ -112,6 +112,11 @@ TEST_F(RootViewControllerManagerTest, ANewMemoComesIntoViewInTheListOnly) {
     EXPECT_EQ(model.list->recordingAtIndex(0), copy);
     EXPECT_TRUE(rows->visibleRows().contains(IndexPath{0, 0}));
     EXPECT_EQ(model.coordinator->recording(), memo);
+    QTest::keyClick(window->findChild<TableView *>(), Qt::Key_Delete);
+    settle();
+    const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+    ASSERT_TRUE(question);
+    EXPECT_TRUE(question->message().contains(u"“Shown”")) << qPrintable(question->message());
 }
 
 TEST_F(RootViewControllerManagerTest, TheKeyboardGoesAlongFromColumnToColumn) {
