@@ -13,6 +13,30 @@
 #include "Sonvera/Sending/MemoSending.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
+#include <QApplication>
+
+/// Notices when the user does something with the memo that is shown.
+class RootViewControllerManager::Watch : public QObject {
+public:
+    explicit Watch(RootViewControllerManager *screens)
+        : m_screens(screens) {
+        qApp->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override {
+        const bool isPress = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress;
+        const auto *widget = isPress ? qobject_cast<QWidget *>(watched) : nullptr;
+        const QWidget *detail = m_screens->m_detailNavigation->view();
+        if (widget && (widget == detail || detail->isAncestorOf(widget)))
+            m_screens->m_hasChosen = true;
+        return false;
+    }
+
+private:
+    RootViewControllerManager *const m_screens;
+};
+
 void RootViewControllerManager::init(
     const RecordingList::Pointer &list, const RecordingSession::Pointer &session) {
     m_list = list;
@@ -38,6 +62,7 @@ void RootViewControllerManager::init(
     m_root->view();
     m_memos->view()->hide();
     m_detail->view()->hide();
+    m_watch = std::make_unique<Watch>(this);
 }
 
 RootViewControllerManager::~RootViewControllerManager() {

@@ -3,6 +3,8 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Recording/RecordingSession.h"
 
+#include <QObject>
+
 class ColumnsViewController;
 class DetailViewController;
 class FileListViewController;
@@ -45,6 +47,7 @@ public:
         const ScreenOrigin &origin) override;
 
 private:
+    class Watch;
     void arrangeColumns();
     void showDetail();
     /// Beside the list, there is always a memo to be seen where any is listed.
@@ -70,6 +73,7 @@ private:
     std::weak_ptr<Recording> m_filledMemo;
     /// Why recordings aren't sent, as the user has been told.
     QString m_toldDestination;
-    /// The user has chosen one before, or deleted it.
+    /// The user has chosen one before, deleted it, or done something with the one that is shown.
     bool m_hasChosen = false;
+    std::unique_ptr<QObject> m_watch;
 };

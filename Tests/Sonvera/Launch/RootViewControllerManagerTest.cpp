@@ -80,6 +80,18 @@ TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed
     EXPECT_EQ(model.coordinator->recording(), rows[0]);
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_TRUE(screens->isPresentedRecordingUnasked());
+    // Memos that arrive take its place, but not while the user does something with it.
+    const auto arrived = model.newMemo();
+    settle();
+    EXPECT_EQ(model.coordinator->recording(), arrived);
+    QTest::mousePress(screens->detailViewController()->view(), Qt::LeftButton);
+    arrived->setDate(Date(0));
+    settle();
+    EXPECT_EQ(model.list->recordingAtIndex(0), rows[0]);
+    EXPECT_EQ(model.coordinator->recording(), arrived);
+    model.list->removeRecording(arrived);
+    model.coordinator->setRecording(nullptr);
+    settle();
     resize(390);
     EXPECT_EQ(detailLeft(), -1) << "the list comes first";
     resize(1200);
