@@ -10,6 +10,7 @@
 #include "Platform/Kernel/Object.h"
 
 #include <QApplication>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 
 #include <algorithm>
@@ -307,6 +308,7 @@ void TableView::arrange() {
 }
 
 void TableView::setScrollRange() {
+    const QScopedValueRollback scrolling(m_scrollsItself, true);
     verticalScrollBar()->setRange(0, std::max(0, m_contentHeight - viewport()->height()));
     verticalScrollBar()->setPageStep(viewport()->height());
     verticalScrollBar()->setSingleStep(rowHeight() / 2);
@@ -472,6 +474,7 @@ void TableView::scrollToRow(const IndexPath &path, Scroll scroll, bool animated)
     }
     m_scrollAnimation =
         Animation::start(animated && isVisible() ? Theme::RowDuration : 0, [this, start, end](double way) {
+            const QScopedValueRollback scrolling(m_scrollsItself, true);
             verticalScrollBar()->setValue(start + int(std::lround((end - start) * way)));
         });
 }
@@ -479,8 +482,14 @@ void TableView::scrollToRow(const IndexPath &path, Scroll scroll, bool animated)
 void TableView::scrollContentsBy(int, int dy) {
     viewport()->scroll(0, dy);
     layOutCells();
-    if (const auto delegate = m_delegate.lock())
+    const auto delegate = m_delegate.lock();
+    if (delegate)
         delegate->didScroll(this);
+    if (m_scrollsItself)
+        return;
+    m_scrollAnimation.stop();
+    if (delegate)
+        delegate->didScrollByUser(this);
 }
 
 int TableView::furtherLinesHeight(const QString &header) const {

@@ -74,7 +74,11 @@ public:
     virtual void renameRow(TableView *, const IndexPath &) {}
     /// The usual keys ask for a copy of the current row.
     virtual void copyRow(TableView *, const IndexPath &) {}
+    /// The space bar does something else there than choose the row.
+    virtual bool pressSpace(TableView *, const IndexPath &) { return false; }
     virtual void didScroll(TableView *) {}
+    /// The user has moved to another part of it.
+    virtual void didScrollByUser(TableView *) {}
     /// The mouse pulls at a row, and may carry something away from it.
     virtual void didPullRow(TableView *, const IndexPath &) {}
 
@@ -306,6 +310,7 @@ private:
     bool m_allowsMultiple = false;
     bool m_allowsSelectionEditing = false, m_allowsMultipleEditing = false;
     bool m_isEditing = false, m_isLayingOut = false, m_showsCurrent = false;
+    bool m_scrollsItself = false;
     // Where the keyboard came in without the user seeing it.
     bool m_isCurrentGuessed = false;
     bool m_isStale = true;

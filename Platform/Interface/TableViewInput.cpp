@@ -250,6 +250,8 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         if (contains(path))
             setCurrent(path, true);
         m_isCurrentGuessed = false;
+        if (const auto delegate = m_delegate.lock())
+            delegate->didScrollByUser(this);
     };
     const bool isMoving = event->modifiers() & Qt::AltModifier;
     switch (event->key()) {

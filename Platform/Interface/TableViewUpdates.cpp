@@ -264,9 +264,11 @@ void TableView::apply(const Updates &updates, bool animated, std::function<void(
     m_gestures->rowsChanged();
 
     const bool wasLayingOut = std::exchange(m_isLayingOut, true);
+    const bool wasScrolling = std::exchange(m_scrollsItself, true);
     arrange();
     if (const IndexPath after = map(anchor); contains(after))
         verticalScrollBar()->setValue(contentRectForRow(after).top() - anchorTop);
+    m_scrollsItself = wasScrolling;
     m_isLayingOut = wasLayingOut;
     for (const auto &[path, cell] : staying) {
         if (const int way = tops.value(cell) - rectForRow(path).top(); way != 0 && animated && isVisible())

@@ -106,7 +106,11 @@ void FileListViewController::init(
     m_list = list;
     m_coordinator = coordinator;
     m_search = make<SearchWithFilterController>(list, [this](const std::optional<QVariantList> &found) {
-        found ? showSearchElements(*found) : dismissSearch();
+        // It's repeated whenever memos come or go.
+        const auto *bar = m_search->searchBar();
+        const auto shown = found ? std::optional(std::pair(bar->text(), bar->selectedScope())) : std::nullopt;
+        const bool isSame = std::exchange(m_shownSearch, shown) == shown;
+        found ? showSearchElements(*found, isSame) : dismissSearch();
     });
     setTitle(localizedText(u"RecordingsTitle"_s));
     displayArrayForKeyPath(KTNSSortedArrayArrayKey, list);
@@ -286,6 +290,18 @@ void FileListViewController::scrollToWanted() {
     m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_wanted = nullptr; });
 }
 
+void FileListViewController::didScrollByUser(TableView *) {
+    m_wanted = nullptr;
+}
+
+bool FileListViewController::pressSpace(TableView *, const IndexPath &path) {
+    if (isSelecting() || !m_coordinator->isRunningOrStarting() || m_coordinator->isOpenForRecording() ||
+        objectForRow<Recording>(path) != m_coordinator->recording())
+        return false;
+    m_coordinator->pause();
+    return true;
+}
+
 void FileListViewController::showRole(MemoCell *cell) const {
     const bool isLoaded = cell->recording() && cell->recording() == m_loaded;
     if (isLoaded && m_coordinator->isTaking()) {
@@ -395,8 +411,11 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
 void FileListViewController::setEditing(bool isEditing, bool animated) {
     KTUISelectableTableView::setEditing(isEditing, animated);
     // The next selection may be made in search results, and would delete these memos unseen.
-    if (!isEditing)
+    if (!isEditing) {
         removeAllSelection();
+        m_sending.clear();
+        m_sentSelection.reset();
+    }
     BarButtonItems items;
     if (isEditing)
         items = {m_convertItem, m_mergeItem, m_deleteItem};
@@ -427,6 +446,7 @@ void FileListViewController::updateSelectionUINow() {
 void FileListViewController::sendSelected() {
     const auto recordings = recordingsOf(selectedElementsArray());
     m_sending.clear();
+    m_sentSelection = std::make_shared<char>();
     for (const auto &recording : recordings)
         m_sending.push_back(recording->observe(Recording::uploadProgressKey,
             [this, memo = std::weak_ptr(recording)](const Change &) { followSending(memo.lock()); }));
@@ -439,10 +459,13 @@ void FileListViewController::followSending(const Recording::Pointer &recording) 
         return;
     // What is still selected then failed, and can be sent again.
     progress->addProgressListeningBlock(
-        [list = std::weak_ptr(sharedFrom(this)), recording](const KTNSProgress::Pointer &ended) {
+        [list = std::weak_ptr(sharedFrom(this)), recording, selection = std::weak_ptr(m_sentSelection)](
+            const KTNSProgress::Pointer &ended) {
             if (ended->isComplete())
-                MainLoop::shared().post([list, recording] {
-                    if (const auto self = list.lock())
+                MainLoop::shared().post([list, recording, selection] {
+                    // It may have been chosen anew, for something else.
+                    const auto self = selection.expired() ? nullptr : list.lock();
+                    if (self)
                         self->removeElementFromSelection(variantOf(recording));
                 });
         });

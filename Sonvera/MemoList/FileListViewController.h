@@ -43,6 +43,8 @@ public:
     void fillContextMenu(TableView *table, const IndexPath &path, QMenu &menu) override;
     void renameRow(TableView *table, const IndexPath &path) override;
     void copyRow(TableView *table, const IndexPath &path) override;
+    bool pressSpace(TableView *table, const IndexPath &path) override;
+    void didScrollByUser(TableView *table) override;
     void didPullRow(TableView *table, const IndexPath &path) override;
     bool canDrop(TableView *table, const QMimeData *data) override;
     void drop(TableView *table, const QMimeData *data, const IndexPath &path) override;
@@ -77,6 +79,8 @@ private:
     Recording::Pointer m_loaded;
     /// The memo that the list still scrolls to.
     Recording::Pointer m_wanted;
+    /// Text and scope whose results are shown.
+    std::optional<std::pair<QString, int>> m_shownSearch;
     /// The user deletes the memo where the keyboard is, which goes on from the next one.
     bool m_goesOn = false;
     Timer m_settling;
@@ -88,4 +92,6 @@ private:
     std::vector<Observation> m_observations;
     /// Of the memos that were sent last.
     std::vector<Observation> m_sending;
+    /// Lives as long as they are the chosen ones.
+    std::shared_ptr<char> m_sentSelection;
 };

@@ -146,13 +146,14 @@ void KTUISelectableTableView::selectNoneAction() {
 
 // Search
 
-void KTUISelectableTableView::showSearchElements(const QVariantList &elements) {
+void KTUISelectableTableView::showSearchElements(const QVariantList &elements, bool isSameSearch) {
     auto *bar = tableView()->verticalScrollBar();
     if (!isSearching())
         m_listOffset = bar->value();
     m_results = elements;
     updateRows();
-    bar->setValue(0);
+    if (!isSameSearch)
+        bar->setValue(0);
 }
 
 void KTUISelectableTableView::dismissSearch() {

@@ -34,7 +34,8 @@ public:
     /// Whether the rows are a search's results.
     bool isSearching() const { return m_results.has_value(); }
     const QVariantList searchElementsArray() const { return m_results.value_or(QVariantList()); }
-    void showSearchElements(const QVariantList &elements);
+    /// From the first one on, unless they are those of the same search anew.
+    void showSearchElements(const QVariantList &elements, bool isSameSearch = false);
     /// The list is back where it was.
     void dismissSearch();
 

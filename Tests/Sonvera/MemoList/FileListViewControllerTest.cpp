@@ -17,6 +17,7 @@
 #include <QClipboard>
 #include <QMenu>
 #include <QMimeData>
+#include <QScrollBar>
 
 namespace {
 
@@ -369,6 +370,16 @@ TEST_F(FileListViewControllerTest, KeepsThoseSelectedThatCouldntBeSent) {
     sent->uploadProgress()->setProgressFinishedWithError();
     settle();
     EXPECT_EQ(screen->selectedElementsArray(), QVariantList{variantOf(failed)});
+
+    // Chosen anew, while it is still on its way.
+    screen->addElementsToSelection({variantOf(sent)});
+    sent->setUploadProgress(KTNSProgress::progress());
+    screen->setSelecting(false);
+    screen->setSelecting(true);
+    screen->addElementsToSelection({variantOf(sent)});
+    sent->uploadProgress()->setProgressFinishedWithError();
+    settle();
+    EXPECT_EQ(screen->selectedElementsArray(), QVariantList{variantOf(sent)});
 }
 
 TEST_F(FileListViewControllerTest, EachSelectionBeginsEmpty) {
