@@ -315,7 +315,10 @@ void TableView::keyPressEvent(QKeyEvent *event) {
             return;
         setShowsFocus(true);
         // Nobody has seen yet which row that is.
-        if (!std::exchange(m_isCurrentGuessed, false) && contains(m_current))
+        if (std::exchange(m_isCurrentGuessed, false) || !contains(m_current))
+            return;
+        if (const auto delegate = m_delegate.lock();
+            event->key() != Qt::Key_Space || !delegate || !delegate->pressSpace(this, m_current))
             activateCurrent();
         return;
     case Qt::Key_Delete:

@@ -53,15 +53,17 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     m_back->addHandler(Control::PrimaryAction, [this] { skip(-m_back->seconds()); });
     m_forward->addHandler(Control::PrimaryAction, [this] { skip(m_forward->seconds()); });
     m_chevron->addHandler(Control::PrimaryAction, [this] { setOpen(!m_isOpen, true); });
-    m_button->addHandler(Control::PrimaryAction, [this] {
-        if (!m_coordinator->isOpenForRecording())
-            return m_coordinator->toggleStartPause();
-        // A double click would take back at once what its first press does, and its user would speak
-        // unrecorded.
-        SecondPress::ignore();
-        if (auto *screens = RootScreens::shared())
-            screens->toggleRecording();
-    });
+    // The slider tells of its keys alone.
+    for (Control *control : std::initializer_list<Control *>{m_button, m_slider})
+        control->addHandler(Control::PrimaryAction, [this] {
+            if (!m_coordinator->isOpenForRecording())
+                return m_coordinator->toggleStartPause();
+            // A double click would take back at once what its first press does, and its user would speak
+            // unrecorded.
+            SecondPress::ignore();
+            if (auto *screens = RootScreens::shared())
+                screens->toggleRecording();
+        });
 
     m_chevron->setContentColor(Theme::Color::SecondaryLabel);
     m_chevron->setIconSize(18);

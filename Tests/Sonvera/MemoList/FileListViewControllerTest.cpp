@@ -161,6 +161,48 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     EXPECT_TRUE(canRecord());
 }
 
+TEST_F(FileListViewControllerTest, TheSpaceBarPlaysAndPauses) {
+    const auto memo = recorded(u"Memo"_s);
+    load(memo, RecordingAudioManager::PlayingMode);
+    ASSERT_TRUE(coordinator->start());
+    advance(0.3);
+    screen->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(screen->tableView(), Qt::Key_Space);
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_TRUE(screens->calls.isEmpty());
+    QTest::keyClick(screen->tableView(), Qt::Key_Space);
+    EXPECT_EQ(screens->calls, QStringList{u"play Memo"_s});
+}
+
+TEST_F(FileListViewControllerTest, StaysWhereTheUserHasScrolled) {
+    for (int i = 0; i < 30; ++i)
+        newMemo(u"Memo %1"_s.arg(i));
+    settle();
+    auto *bar = screen->tableView()->verticalScrollBar();
+    const auto topRow = [&] { return screen->tableView()->indexPathAt({50, 1}); };
+    screen->searchController()->setText(u"memo"_s);
+    ASSERT_TRUE(wait([&] { return screen->isSearching(); }));
+    bar->setValue(640);
+    const auto seen = screen->objectForRow<Recording>(topRow());
+    list->removeRecording(screen->objectForRow<Recording>({0, 25}));
+    finishWork();
+    EXPECT_EQ(screen->objectForRow<Recording>(topRow()), seen) << "the same search";
+    screen->searchController()->setText(u"memo 1"_s);
+    EXPECT_TRUE(wait([&] { return screen->rows().size() < 12; }));
+    EXPECT_EQ(bar->value(), 0);
+    screen->searchController()->setText({});
+
+    // While others still come, the list goes to the memo that was imported first, but only once.
+    coordinator->setRecording(newMemo(u"Wanted"_s));
+    newMemo(u"Next"_s);
+    settle();
+    EXPECT_LT(bar->value(), 100);
+    bar->setValue(900);
+    newMemo(u"Last"_s);
+    settle();
+    EXPECT_GT(bar->value(), 800);
+}
+
 TEST_F(FileListViewControllerTest, ARowFollowsItsMemo) {
     const auto memo = newMemo(u"Memo"_s);
     memo->setDate(Date(700000000));

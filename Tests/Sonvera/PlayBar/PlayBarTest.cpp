@@ -86,6 +86,8 @@ TEST_F(PlayBarTest, Plays) {
     press("Pause");
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_NE(control("Play"), nullptr);
+    QTest::keyClick(control("Position"), Qt::Key_Space);
+    EXPECT_TRUE(coordinator->isRunning());
 }
 
 TEST_F(PlayBarTest, MovesWithinTheMemo) {
