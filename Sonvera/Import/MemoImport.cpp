@@ -291,11 +291,8 @@ QList<Url> filesIn(const QMimeData *data) {
 } // namespace
 
 void MemoImport::tellFailures(const QList<Failure> &failures) {
-    QStringList lines;
-    for (const auto &[name, reason] : groupedByReason(failures))
-        lines << (name.isNull() ? reason : format("%@: %@", name, reason));
-    if (!lines.isEmpty())
-        UserAlert{localizedText(u"Import-FailedTitle"_s), lines.join(u'\n'), {}}.present();
+    if (!failures.isEmpty())
+        alertOfFailures(localizedText(u"Import-FailedTitle"_s), failures).present();
 }
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {

@@ -1,13 +1,15 @@
 #pragma once
 
-#include "SonveraShared/Model/Recording.h"
+#include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 class QWidget;
 
-/// Gives other programs a copy of a memo's file, so that whatever they do with it, the memo stays as it is.
-/// Main thread only, which doesn't wait for the copy.
+/// Gives other programs copies of memos' files, so that whatever they do with them, the memos stay as they
+/// are. The user hears why some weren't copied. Main thread only, which doesn't wait for the copies.
 namespace MemoCopy {
-void toClipboard(const Recording::Pointer &recording);
-/// While the mouse button is held, with a picture below the mouse. Nothing for a memo that can't be copied.
-void drag(const Recording::Pointer &recording, QWidget *source, const QPixmap &picture);
+void toClipboard(
+    const QList<Recording::Pointer> &recordings, const RecordingAudioManager::Pointer &coordinator);
+/// While the mouse button is held, with a picture below the mouse.
+void drag(const QList<Recording::Pointer> &recordings, const RecordingAudioManager::Pointer &coordinator,
+    QWidget *source, const QPixmap &picture);
 } // namespace MemoCopy

@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
-#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Navigation/RootScreens.h"

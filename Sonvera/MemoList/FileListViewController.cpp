@@ -527,7 +527,7 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
         return;
     if (recording->hasDictionaryForPasteboard())
         menu.addAction(Icon::icon(u"files"_s), localizedText(u"CopyButtonTitle"_s),
-            [recording] { MemoCopy::toClipboard(recording); });
+            [this, recording] { MemoCopy::toClipboard({recording}, m_coordinator); });
     if (SendScreen::isAvailable() && recording->containsAudio())
         menu.addAction(Icon::icon(u"send"_s), localizedText(u"Send"_s),
             [recording] { SendScreen::present({recording}); });
@@ -572,15 +572,19 @@ void FileListViewController::chooseFiles(const QString &folder) {
 
 void FileListViewController::copyRow(TableView *, const IndexPath &path) {
     const auto recording = objectForRow<Recording>(path);
-    if (recording && !isSelecting() && !m_coordinator->isOpenForRecording(*recording) &&
-        recording->hasDictionaryForPasteboard())
-        MemoCopy::toClipboard(recording);
+    if (isSelecting())
+        MemoCopy::toClipboard(recordingsOf(selectedElementsArray()), m_coordinator);
+    else if (recording)
+        MemoCopy::toClipboard({recording}, m_coordinator);
 }
 
 void FileListViewController::didPullRow(TableView *table, const IndexPath &path) {
     const auto recording = objectForRow<Recording>(path);
-    if (recording && !m_coordinator->isOpenForRecording(*recording))
-        MemoCopy::drag(recording, table, table->viewport()->grab(table->rectForRow(path)));
+    if (!recording)
+        return;
+    const bool isChosen = isSelecting() && selectionContainsIndexPath(path);
+    MemoCopy::drag(isChosen ? recordingsOf(selectedElementsArray()) : QList{recording}, m_coordinator, table,
+        table->viewport()->grab(table->rectForRow(path)));
 }
 
 bool FileListViewController::canDrop(TableView *, const QMimeData *data) {

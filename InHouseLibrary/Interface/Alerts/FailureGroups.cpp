@@ -36,3 +36,10 @@ QList<NamedFailure> groupedByReason(const QList<NamedFailure> &failures) {
         groups << NamedFailure{{}, numberOfMore(failures.size() - told)};
     return groups;
 }
+
+UserAlert alertOfFailures(const QString &title, const QList<NamedFailure> &failures) {
+    QStringList lines;
+    for (const auto &[names, reason] : groupedByReason(failures))
+        lines << (names.isNull() ? reason : reason.isEmpty() ? names : format("%@: %@", names, reason));
+    return {title, lines.join(u'\n'), {}};
+}

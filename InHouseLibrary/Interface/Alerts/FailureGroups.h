@@ -1,7 +1,6 @@
 #pragma once
 
-#include <QList>
-#include <QString>
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 
 /// Something that has failed, for an alert.
 struct NamedFailure {
@@ -13,3 +12,5 @@ struct NamedFailure {
 /// One for each reason, with the names of all that it has hit; of many, the first ones and the number of the
 /// rest.
 QList<NamedFailure> groupedByReason(const QList<NamedFailure> &failures);
+/// One alert for all of them.
+UserAlert alertOfFailures(const QString &title, const QList<NamedFailure> &failures);

@@ -1,7 +1,9 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
+#include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
@@ -15,6 +17,7 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QClipboard>
+#include <QDirIterator>
 #include <QMenu>
 #include <QMimeData>
 #include <QScrollBar>
@@ -489,6 +492,40 @@ TEST_F(FileListViewControllerTest, OthersGetACopy) {
     ASSERT_TRUE(copy.open(QFile::ReadOnly) && own.open(QFile::ReadOnly));
     EXPECT_EQ(copy.readAll(), own.readAll());
     EXPECT_TRUE(screen->canDrop(screen->tableView(), data));
+
+    const auto other = recorded(u"Other"_s), empty = newMemo(u"Empty"_s);
+    const auto copies = [] {
+        int count = 0;
+        QDirIterator files(
+            KT_sharedTemporaryDirectoryURL().path(), QDir::Files, QDirIterator::Subdirectories);
+        for (; files.hasNext(); files.next())
+            ++count;
+        return count;
+    };
+    settle();
+    const int before = copies();
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
+    QTest::keyClick(screen->tableView(), Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClick(screen->tableView(), Qt::Key_C, Qt::ControlModifier);
+    EXPECT_TRUE(wait([&] { return QGuiApplication::clipboard()->mimeData()->urls().size() == 2; }));
+    data = QGuiApplication::clipboard()->mimeData();
+    EXPECT_EQ(data->data(u"x-special/gnome-copied-files"_s),
+        "copy\n" + data->urls()[0].toEncoded() + '\n' + data->urls()[1].toEncoded());
+    settle();
+    EXPECT_EQ(alerts, QStringList{u"Empty: It has no sound yet."_s});
+    UserAlert::presenter() = {};
+    screen->setSelecting(false);
+    EXPECT_EQ(copies(), before + 2);
+
+    // An unsteady hand presses a row.
+    const QPoint place =
+        screen->tableView()->rectForRow(screen->indexPathOfElement(variantOf(memo))).center();
+    QTest::mousePress(screen->tableView()->viewport(), Qt::LeftButton, {}, place);
+    QTest::mouseMove(screen->tableView()->viewport(), place + QPoint(9, 9));
+    QTest::mouseRelease(screen->tableView()->viewport(), Qt::LeftButton, {}, place + QPoint(9, 9));
+    finishWork();
+    EXPECT_TRUE(wait([&] { return copies() == before + 2; }));
 
     // The copy would come whenever somebody ends the recording, and take the clipboard then.
     load(memo, RecordingAudioManager::RecordingMode);
