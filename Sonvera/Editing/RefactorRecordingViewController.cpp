@@ -295,7 +295,8 @@ void RefactorRecordingViewController::doneAction() {
 }
 
 void RefactorRecordingViewController::convert(bool replaces) {
-    const Conversion conversion = this->conversion();
+    Conversion conversion = this->conversion();
+    const auto failures = conversion.options.failures = std::make_shared<ConversionFailures>();
     const auto list = m_coordinator->recordingList();
     // A recording that was begun meanwhile goes on.
     const bool isPlaying = !m_coordinator->isOpenForRecording();
@@ -310,7 +311,7 @@ void RefactorRecordingViewController::convert(bool replaces) {
         if (made || (replaces && conversion.replace(memo)))
             KTAKAnalyticsHelper::logEvent(u"Data/Refactored"_s);
         else
-            conversionFailure(memo->title(), isBusy ? localizedText("Convert-Busy") : QString()).present();
+            failures->add(memo->title(), isBusy ? localizedText("Convert-Busy") : QString());
     }
     const auto self = sharedFrom(this);
     disappear();

@@ -15,6 +15,7 @@
 
 #include <array>
 
+class ConversionFailures;
 struct MemoFile;
 class RecordingList;
 
@@ -53,6 +54,8 @@ struct RecordingMergeOptions {
     bool useTrashcan = false;
     /// Leaves out what can't be read. Such a source stays, and the others go to the trash.
     bool canConvertPartially = false;
+    /// Tells of a failure together with others. Null: it is told alone.
+    std::shared_ptr<ConversionFailures> failures = {};
 };
 
 /// A voice memo: an audio file in the local or the cloud's recordings folder, with all that belongs to it.

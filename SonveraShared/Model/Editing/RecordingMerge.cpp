@@ -45,6 +45,9 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     MemoWork::fileOperationQueue()->async([=, self = sharedFrom(this)] {
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
         Error error = RunningMerge::wait(earlier, progress);
+        std::optional<ConversionTurn> turn;
+        if (!error && self->m_isBeingEdited && !turn.emplace(progress).hasCome())
+            error = Error::cocoa(CocoaError::UserCancelled);
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
         self->m_isMerging = self->m_isUnnoted = self->m_isBeingEdited = false;
         const bool isUnwanted = progress->isCanceled() || error.isCancelled();
@@ -81,7 +84,9 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
 
 void Recording::showMergeFailure(
     const QList<MemoRange> &ranges, RecordingMergeOptions options, const Error &error) {
-    UserAlert alert = conversionFailure(title(), UserAlert::reasonOf(error));
+    const auto failures =
+        options.failures ? std::exchange(options.failures, nullptr) : std::make_shared<ConversionFailures>();
+    ConversionFailures::Retry retry;
     // Only where leaving something out helps.
     const bool isUnreadable = error.is(CocoaErrorDomain, CocoaError::FileReadCorruptFile) ||
                               error.userInfo().contains(AudioFileConverterUnreadableURLsKey);
@@ -89,22 +94,22 @@ void Recording::showMergeFailure(
     if (!options.canConvertPartially && isUnreadable && !hasGone &&
         !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
         options.canConvertPartially = true;
-        alert.actions.append(
-            {localizedText(u"Button-KeepConverting"_s), [self = sharedFrom(this), ranges, options] {
-                 if (options.recordingOwnsFiles) {
-                     self->mergeRecordingDescriptions(ranges, options);
-                     return;
-                 }
-                 // The memo has gone from the list.
-                 const auto list = self->recordingList();
-                 const auto next =
-                     list ? list->addRecordingMergingRecordingDescriptions(ranges, options, self->title())
-                          : nullptr;
-                 if (next)
-                     next->setTags(self->tags());
-             }});
+        retry = [self = sharedFrom(this), ranges, options](const auto &together) {
+            RecordingMergeOptions again = options;
+            again.failures = together;
+            if (options.recordingOwnsFiles) {
+                self->mergeRecordingDescriptions(ranges, again);
+                return;
+            }
+            // The memo has gone from the list.
+            const auto list = self->recordingList();
+            const auto next =
+                list ? list->addRecordingMergingRecordingDescriptions(ranges, again, self->title()) : nullptr;
+            if (next)
+                next->setTags(self->tags());
+        };
     }
-    alert.present();
+    failures->add(title(), UserAlert::reasonOf(error), retry);
 }
 
 void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &extension) {

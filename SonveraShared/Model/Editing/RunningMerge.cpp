@@ -10,12 +10,20 @@ struct Running {
     std::mutex mutex;
     std::condition_variable changed;
     QList<RunningMerge::Pointer> merges;
+    int conversions = 0;
 };
 
 Running &running() {
     // Never destroyed, since memos may still be merged while the program ends.
     static auto &running = *new Running;
     return running;
+}
+
+void wakeWhenCancelled(KTNSProgress &progress) {
+    progress.setProgressProcessorBlock([](const auto &) {
+        const std::lock_guard lock(running().mutex);
+        running().changed.notify_all();
+    });
 }
 
 } // namespace
@@ -45,10 +53,7 @@ QList<RunningMerge::Pointer> RunningMerge::runningWith(const Recording &memo) {
 
 Error RunningMerge::wait(const QList<Pointer> &merges, const KTNSProgress::Pointer &progress) {
     if (progress && !merges.isEmpty())
-        progress->setProgressProcessorBlock([](const auto &) {
-            const std::lock_guard lock(running().mutex);
-            running().changed.notify_all();
-        });
+        wakeWhenCancelled(*progress);
     const auto isCancelled = [&] { return progress && progress->isCanceled(); };
     std::unique_lock lock(running().mutex);
     Error reason;
@@ -60,4 +65,20 @@ Error RunningMerge::wait(const QList<Pointer> &merges, const KTNSProgress::Point
             reason = merge->m_reason;
     }
     return reason;
+}
+
+ConversionTurn::ConversionTurn(const KTNSProgress::Pointer &progress) {
+    constexpr int MostConversions = 2;
+    wakeWhenCancelled(*progress);
+    std::unique_lock lock(running().mutex);
+    running().changed.wait(
+        lock, [&] { return progress->isCanceled() || running().conversions < MostConversions; });
+    m_hasCome = !progress->isCanceled();
+    running().conversions += m_hasCome;
+}
+
+ConversionTurn::~ConversionTurn() {
+    const std::lock_guard lock(running().mutex);
+    running().conversions -= m_hasCome;
+    running().changed.notify_all();
 }

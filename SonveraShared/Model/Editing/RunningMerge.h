@@ -24,3 +24,17 @@ private:
     QSet<const Recording *> m_sources;
     Error m_reason;
 };
+
+/// Each conversion copies its sources first, and all at once would fill the disk: a few have their turn. Any
+/// thread.
+class ConversionTurn {
+public:
+    /// Waits until it comes, or somebody cancels the progress.
+    explicit ConversionTurn(const KTNSProgress::Pointer &progress);
+    ConversionTurn(const ConversionTurn &) = delete;
+    ~ConversionTurn();
+    bool hasCome() const { return m_hasCome; }
+
+private:
+    bool m_hasCome = false;
+};

@@ -263,6 +263,23 @@ TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts[0].message.contains(u"“Tones” could not be converted."));
     EXPECT_EQ(notesIn(memo), before);
+
+    // One message for all that fail, whenever they do.
+    const auto damaged = tones(u"wav"_s, u"Damaged"_s), good = tones(u"wav"_s, u"Good"_s);
+    QFile file(damaged->currentURL().path());
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(5000, 'x')));
+    file.close();
+    alerts.clear();
+    open({memo, damaged, good});
+    finish(u"Replace"_s);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].message.contains(u"Tones: Something else")) << qPrintable(alerts[0].message);
+    EXPECT_TRUE(alerts[0].message.contains(u"Damaged: ")) << qPrintable(alerts[0].message);
+    ASSERT_EQ(alerts[0].actions.size(), 1);
+    alerts.takeFirst().actions[0].run();
+    finishWork();
+    EXPECT_TRUE(wait([&] { return !damaged->convertionProgress(); }));
+    EXPECT_EQ(alerts.size(), 1) << "nothing of it can be read";
     progress->setProgressFinishedWithError();
 }
 

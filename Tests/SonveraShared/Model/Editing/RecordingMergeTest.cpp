@@ -8,6 +8,7 @@
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Editing/RecordingDescriptions.h"
+#include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -709,6 +710,28 @@ TEST_F(RecordingMergeTest, TheEndOfTheProgramLeavesNoMemoWithoutSound) {
         EXPECT_EQ(list->count(), 1) << hasBegun;
         drain();
     }
+}
+
+TEST_F(RecordingMergeTest, AFewAreConvertedAtATime) {
+    const auto cancelled = memo(u"Cancelled"_s), waiting = memo(u"Waiting"_s), taken = memo(u"Taken"_s);
+    append(taken, sound);
+    drain();
+    {
+        const ConversionTurn one(KTNSProgress::progress()), other(KTNSProgress::progress());
+        for (const auto &memo : {cancelled, waiting})
+            ASSERT_TRUE(memo->mergeRecordingDescriptions(
+                {{memo}}, {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true}));
+        cancelled->convertionProgress()->cancel();
+        taken->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
+        EXPECT_TRUE(MainLoop::shared().runUntil(
+            [&] { return !cancelled->convertionProgress() && !taken->convertionProgress(); }, 60));
+        EXPECT_TRUE(waiting->convertionProgress());
+        EXPECT_EQ(cancelled->format(), u"m4a"_s);
+        EXPECT_FALSE(taken->containsSourceFileDescriptions()) << "who goes on recording waits for that";
+    }
+    drain();
+    EXPECT_EQ(waiting->format(), u"wav"_s);
+    EXPECT_TRUE(alerts.isEmpty());
 }
 
 TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
