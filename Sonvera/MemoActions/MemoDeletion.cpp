@@ -1,6 +1,7 @@
 #include "Sonvera/MemoActions/MemoDeletion.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/FailureGroups.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
@@ -10,13 +11,10 @@
 namespace {
 
 void tellFailure(const RecordingList::Remaining &remaining) {
-    const QList<Recording::Pointer> &memos = remaining.recordings;
-    const QString what = memos.size() == 1
-                             ? format(localizedText(u"DeletingFailedMessage"_s), memos.first()->title())
-                             : format(localizedText(u"DeletingSeveralFailedMessage"_s), memos.size());
-    UserAlert{
-        localizedText(u"DeletingFailedTitle"_s), what + u'\n' + UserAlert::reasonOf(remaining.error), {}}
-        .present();
+    QList<NamedFailure> failures;
+    for (const auto &memo : remaining.recordings)
+        failures << NamedFailure{memo->title(), UserAlert::reasonOf(remaining.error)};
+    alertOfFailures(localizedText(u"DeletingFailedTitle"_s), failures).present();
 }
 
 void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Pointer &coordinator,
