@@ -3,8 +3,11 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
 #include "Sonvera/Coordinator/GoneMemos.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+
+#include <atomic>
 
 using Selector = KTUISendSelectorViewController;
 
@@ -16,7 +19,32 @@ QList<SendItem::Pointer> MemoSending::itemsForMemos(
     return items;
 }
 
+/// An operation for all of them, beside their own, so that the user can cancel them at once.
+static void offerCancellingAll(const QList<KTNSProgress::Pointer> &progresses) {
+    const auto all = KTNSProgress::progress();
+    all->setName(format(localizedText(u"Send-SendingSeveral"_s), progresses.size()));
+    all->setCancelable(true);
+    all->setMaxProgress(float(progresses.size()));
+    all->setProgressProcessorBlock([progresses](const auto &) {
+        for (const auto &progress : progresses)
+            progress->cancel();
+    });
+    const auto ended = std::make_shared<std::atomic<qsizetype>>(0);
+    for (const auto &progress : progresses)
+        progress->addProgressListeningBlock([all, ended, count = progresses.size()](const auto &) {
+            const qsizetype now = ++*ended;
+            all->setCurrentProgress(float(now));
+            if (now < count)
+                return;
+            all->setProgressProcessorBlock({});
+            all->progressFinished();
+        });
+}
+
 void MemoSending::followMemos(const Memos &memos, const QList<KTNSProgress::Pointer> &progresses) {
+    // Those in an archive have one between them.
+    if (memos.size() > 1 && progresses.size() > 1 && progresses[0] != progresses[1])
+        offerCancellingAll(progresses.first(std::min(memos.size(), progresses.size())));
     for (qsizetype i = 0; i < std::min(memos.size(), progresses.size()); ++i)
         memos[i]->setUploadProgress(progresses[i]);
 }

@@ -108,6 +108,21 @@ TEST_F(MemoSendingTest, MarksOnlyWhatIsWholeOnTheServer) {
     EXPECT_TRUE(PendingSends::all().isEmpty());
 }
 
+TEST_F(MemoSendingTest, SeveralAreCancelledAtOnce) {
+    const QList<Recording::Pointer> memos{newMemo(u"One"_s), newMemo(u"Two"_s)};
+    const QList<KTNSProgress::Pointer> sends{KTNSProgress::progress(), KTNSProgress::progress()};
+    MemoSending::followMemos(memos, sends);
+    const auto all = KTNSProgress::allProgresses();
+    const auto together = std::ranges::find(all, u"Sending 2 memos"_s, &KTNSProgress::name);
+    ASSERT_NE(together, all.end());
+    sends[0]->setProgressFinishedWithError();
+    EXPECT_FALSE((*together)->isStopped());
+    (*together)->cancel();
+    EXPECT_TRUE(sends[1]->isCanceled());
+    sends[1]->setProgressFailedWithError();
+    EXPECT_TRUE((*together)->isStopped());
+}
+
 TEST_F(MemoSendingTest, MarksNothingThatWasSentWithoutItsWords) {
     QStringList alerts;
     UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
