@@ -51,6 +51,11 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
 
 } // namespace
 
+QString MemoDeletion::unseenText(qsizetype unseen) {
+    return unseen == 1 ? localizedText(u"DeleteUnseenMemo"_s)
+                       : format(localizedText(u"DeleteUnseenMemos"_s), unseen);
+}
+
 void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
     const std::function<void()> &changed, qsizetype unseen) {
@@ -78,9 +83,7 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
             recordings, [](const auto &recording) { return bool(recording->uploadProgress()); }))
         message += u' ' + localizedText(isOne ? u"DeleteUnsentMemo"_s : u"DeleteUnsentMemos"_s);
     if (unseen > 0)
-        message = (unseen == 1 ? localizedText(u"DeleteUnseenMemo"_s)
-                               : format(localizedText(u"DeleteUnseenMemos"_s), unseen)) +
-                  u' ' + message;
+        message = unseenText(unseen) + u' ' + message;
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
         title, message, KTUIAlertControllerManager::Style::Alert);
     alert->addCancelActionWithTitle();

@@ -12,4 +12,6 @@ namespace MemoDeletion {
 void deleteRecordings(const QList<Recording::Pointer> &recordings,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
     const std::function<void()> &changed = {}, qsizetype unseen = 0);
+/// That so many of those that were chosen aren't in view.
+QString unseenText(qsizetype unseen);
 } // namespace MemoDeletion

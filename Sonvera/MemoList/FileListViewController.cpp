@@ -1,6 +1,7 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/DeviceIdiom.h"
@@ -153,9 +154,10 @@ void FileListViewController::viewDidLoad() {
     });
     setLeftBarButtonItems(BarButtonItems{settings, information}, 0);
     setRightBarButtonItems(BarButtonItems{editButtonItem(), add}, 0);
-    m_sendItem = BarButtonItem::withIcon(u"send"_s, localizedText(u"Send"_s), [this] { sendSelected(); });
-    m_convertItem = BarButtonItem::withIcon(
-        u"arrow-left-right"_s, localizedText(u"Convert"_s), [this] { convertSelected(); });
+    m_sendItem = BarButtonItem::withIcon(u"send"_s, localizedText(u"Send"_s),
+        [this] { runUnlessUnseen(localizedText(u"Send"_s), &FileListViewController::sendSelected); });
+    m_convertItem = BarButtonItem::withIcon(u"arrow-left-right"_s, localizedText(u"Convert"_s),
+        [this] { runUnlessUnseen(localizedText(u"Convert"_s), &FileListViewController::convertSelected); });
     m_mergeItem =
         BarButtonItem::withIcon(u"intersect"_s, localizedText(u"Merge"_s), [this] { mergeSelected(); });
     m_deleteItem = BarButtonItem::withIcon(u"trash"_s, localizedText(u"DeleteButtonTitle"_s),
@@ -443,6 +445,23 @@ void FileListViewController::updateSelectionUINow() {
     m_mergeItem->setEnabled(selectionCount() > 0 && !isOpenForRecording);
 }
 
+qsizetype FileListViewController::numberOfUnseen(const QVariantList &elements) const {
+    const ElementSet seen(rows().begin(), rows().end());
+    return std::ranges::count_if(elements, [&](const QVariant &element) { return !seen.contains(element); });
+}
+
+void FileListViewController::runUnlessUnseen(const QString &action, void (FileListViewController::*run)()) {
+    const qsizetype unseen = numberOfUnseen(selectedElementsArray());
+    if (unseen == 0)
+        return (this->*run)();
+    const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(navigationItem()->title(),
+        MemoDeletion::unseenText(unseen), KTUIAlertControllerManager::Style::Alert);
+    alert->addCancelActionWithTitle();
+    alert->addActionWithTitle(action, AlertAction::Style::Default,
+        [self = sharedFrom(this), run](const auto &) { (self.get()->*run)(); });
+    alert->presentFromViewController(sharedFrom(this));
+}
+
 void FileListViewController::sendSelected() {
     const auto recordings = recordingsOf(selectedElementsArray());
     m_sending.clear();
@@ -495,10 +514,6 @@ void FileListViewController::commitEditing(TableView *, EditingStyle, const Inde
 
 void FileListViewController::deleteRecordings(const QVariantList &elements) {
     m_goesOn = true;
-    // A search may hide some that were chosen before.
-    const ElementSet seen(rows().begin(), rows().end());
-    const auto unseen =
-        std::ranges::count_if(elements, [&](const QVariant &element) { return !seen.contains(element); });
     MemoDeletion::deleteRecordings(recordingsOf(elements), m_coordinator, sharedFrom(this),
         whileAlive(this,
             [](auto &self) {
@@ -509,7 +524,7 @@ void FileListViewController::deleteRecordings(const QVariantList &elements) {
                 }
                 self.updateRows();
             }),
-        unseen);
+        numberOfUnseen(elements));
 }
 
 void FileListViewController::fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) {

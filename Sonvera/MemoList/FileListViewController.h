@@ -67,6 +67,10 @@ private:
     void showRole(MemoCell *cell) const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
+    /// A search may hide some that were chosen before.
+    qsizetype numberOfUnseen(const QVariantList &elements) const;
+    /// Asks first if the user doesn't see all that are chosen.
+    void runUnlessUnseen(const QString &action, void (FileListViewController::*run)());
     void sendSelected();
     void followSending(const Recording::Pointer &recording);
     void convertSelected();

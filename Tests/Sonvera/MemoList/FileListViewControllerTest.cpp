@@ -336,6 +336,12 @@ TEST_F(FileListViewControllerTest, AlwaysAsksForWhatASearchHides) {
     EXPECT_TRUE(alert->message().startsWith(u"One of them isn’t in view."_s)) << qPrintable(alert->message());
     answer(u"Cancel"_s);
     EXPECT_EQ(list->count(), 2);
+    screen->navigationItem()->toolbarItems().first()->perform();
+    settle();
+    answer(u"Convert"_s);
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
+    ASSERT_TRUE(sheet);
+    EXPECT_TRUE(std::dynamic_pointer_cast<RefactorRecordingViewController>(sheet->topViewController()));
 }
 
 TEST_F(FileListViewControllerTest, AnArrivingFileHasARowUntilItIsAMemo) {
