@@ -60,6 +60,8 @@ public:
     virtual EditingStyle editingStyleForRow(TableView *, const IndexPath &) { return EditingStyle::Delete; }
     /// A row without indentation has no check mark either, and isn't chosen with all others.
     virtual bool shouldIndentWhileEditing(TableView *, const IndexPath &) { return true; }
+    /// Whether the key that chooses all rows chooses this one, too.
+    virtual bool isChosenWithAll(TableView *, const IndexPath &) { return true; }
     /// Empty for "Delete".
     virtual QString titleForDeleteButton(TableView *, const IndexPath &) { return {}; }
     virtual IndexPath targetForMove(TableView *, const IndexPath & /*from*/, const IndexPath &proposed) {

@@ -338,7 +338,8 @@ void TableView::keyPressEvent(QKeyEvent *event) {
             break;
         for (IndexPath path = rowAtContent(0); contains(path); path = neighbour(path, 1)) {
             const auto delegate = m_delegate.lock();
-            if (!isRowSelected(path) && (!delegate || delegate->shouldIndentWhileEditing(this, path)))
+            if (!isRowSelected(path) && (!delegate || (delegate->shouldIndentWhileEditing(this, path) &&
+                                                          delegate->isChosenWithAll(this, path))))
                 choose(path);
         }
         return;

@@ -40,6 +40,8 @@ public:
     QString titleForFooter(TableView *, int section) override;
     QWidget *viewForFooter(TableView *, int section) override;
     EditingStyle editingStyleForRow(TableView *, const IndexPath &) override { return EditingStyle::None; }
+    /// Restored with the others, a copy would double its memo.
+    bool isChosenWithAll(TableView *, const IndexPath &path) override { return path.section == 0; }
     void didSelectRow(TableView *, const IndexPath &) override { updateButtons(); }
     void didDeselectRow(TableView *, const IndexPath &) override { updateButtons(); }
 

@@ -404,6 +404,8 @@ TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
     ASSERT_TRUE(wait([&] { return table->numberOfSections() == 2; }));
     EXPECT_EQ(table->numberOfRows(0), 0);
     EXPECT_EQ(table->cellForRow({1, 0})->text(), u"Talk"_s);
+    QTest::keyClick(table, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_TRUE(table->indexPathsForSelectedRows().isEmpty());
 
     QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({1, 0}).center());
     settle();
