@@ -106,6 +106,11 @@ void TableGestures::move(const QMouseEvent *event) {
 }
 
 void TableGestures::release(const QMouseEvent *event) {
+    if (m_isFinger)
+        MainLoop::shared().post([table = QPointer(m_table)] {
+            if (table)
+                table->m_gestures->forgetHover();
+        });
     m_hold.invalidate();
     m_glow.invalidate();
     switch (m_mode) {
@@ -153,6 +158,15 @@ void TableGestures::cancel() {
     else
         closeSwipe(false); // Also one that is just closing.
     m_mode = Mode::None;
+}
+
+void TableGestures::forgetHover() {
+    for (const auto &[path, cell] : m_table->m_cells) {
+        if (!cell->underMouse())
+            continue;
+        cell->setAttribute(Qt::WA_UnderMouse, false);
+        cell->update();
+    }
 }
 
 void TableGestures::rowsChanged() {

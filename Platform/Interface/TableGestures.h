@@ -19,6 +19,9 @@ public:
     void cancel();
     /// The button of a row that was swiped open goes.
     void closeSwipe(bool animated = true);
+    /// No row is below the mouse until that moves. Qt tells a row neither that it has moved away, nor that a
+    /// menu or the end of a touch has taken the mouse.
+    void forgetHover();
     /// After each change of the rows.
     void rowsChanged();
 

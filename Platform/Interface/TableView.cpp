@@ -481,6 +481,7 @@ void TableView::scrollToRow(const IndexPath &path, Scroll scroll, bool animated)
 
 void TableView::scrollContentsBy(int, int dy) {
     viewport()->scroll(0, dy);
+    m_gestures->forgetHover();
     layOutCells();
     const auto delegate = m_delegate.lock();
     if (delegate)

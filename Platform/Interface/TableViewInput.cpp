@@ -76,6 +76,7 @@ void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint
         delete menu;
         return;
     }
+    connect(menu, &QMenu::aboutToHide, this, [this] { m_gestures->forgetHover(); });
     menu->popup(globalPoint);
 }
 
