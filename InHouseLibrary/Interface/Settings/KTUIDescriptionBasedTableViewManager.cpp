@@ -14,6 +14,7 @@
 #include "Platform/Kernel/Values.h"
 #include "Platform/Settings/Defaults.h"
 
+#include <QGuiApplication>
 #include <QSysInfo>
 #include <QVersionNumber>
 
@@ -345,11 +346,19 @@ QString Manager::restingText(KTUIDetailTableViewCell *cell, const QVariantMap &e
 
 void Manager::setExampleEdited(KTUIDetailTableViewCell *cell, bool isEdited) {
     m_isExampleEdited = isEdited;
-    // The notes below the rows come and go.
-    MainLoop::shared().post([table = QPointer(cell->tableView())] {
-        if (table)
-            table->reloadData();
-    });
+    showNotes(cell->tableView());
+}
+
+/// They come and go below the rows. What is pressed stays below the mouse until it was let go.
+void Manager::showNotes(const QPointer<TableView> &table) {
+    constexpr double PressInterval = 0.05;
+    m_notes = MainLoop::shared().after(
+        QGuiApplication::mouseButtons() == Qt::NoButton ? 0 : PressInterval, [this, table] {
+            if (table && QGuiApplication::mouseButtons() != Qt::NoButton)
+                showNotes(table);
+            else if (table)
+                table->reloadData();
+        });
 }
 
 /// Once: while the user doesn't unlock it, the row stays empty and can't be changed.

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorController.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsHelper.h"
 #include "InHouseLibrary/Interface/Settings/SettingsDescriptionWords.h"
+#include "Platform/Kernel/MainLoop.h"
 
 class KTUIDescriptionBasedTableViewManager;
 
@@ -106,6 +107,7 @@ private:
     /// What the field shows while it isn't edited.
     QString restingText(KTUIDetailTableViewCell *cell, const QVariantMap &entry);
     void setExampleEdited(KTUIDetailTableViewCell *cell, bool isEdited);
+    void showNotes(const QPointer<TableView> &table);
     void loadSecret(TableView *table, const QString &key);
     void setUpOpeningRow(KTUIDetailTableViewCell *cell, const QString &value);
 
@@ -129,6 +131,7 @@ private:
     QVariantMap m_openEntry;
     bool m_loadsUnknownValues = false, m_isExampleEdited = false;
     QSet<QString> m_askedSecrets;
+    Timer m_notes;
 };
 
 /// A slider that descriptions can name: registered under its class name.
