@@ -57,7 +57,8 @@ void RecordingView::followMemo() {
         return;
     const auto show = [self = QPointer(this), weak = std::weak_ptr(memo)] {
         const auto memo = weak.lock();
-        if (!self || !memo)
+        // By now, another one may have taken its place.
+        if (!self || !memo || memo != self->m_coordinator->recording())
             return;
         self->m_title->setTitle(memo->title());
         self->layOut();

@@ -116,6 +116,12 @@ TEST_F(DetailViewControllerTest, RecordsAMemo) {
     expectSound(*memo, {{440, 4}});
     EXPECT_TRUE(list->containsObject(variantOf(memo)));
     EXPECT_EQ(alert(), QStringList());
+    // The former memo's title may change just before the next one comes.
+    memo->setTitle(u"Former"_s);
+    openNewMemo(u"Next"_s);
+    settle();
+    EXPECT_TRUE(control("Next"));
+    EXPECT_FALSE(control("Former"));
 }
 
 TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
