@@ -1,11 +1,14 @@
 #include "InHouseLibrary/Accounts/KTACAccount.h"
 
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
 #include "InHouseLibrary/Accounts/KTACAccountTypeSecurityScopedURL.h"
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/Local/PickedFolder.h"
+#include "Platform/Kernel/Format.h"
 
 #include <QTemporaryDir>
 
@@ -133,6 +136,9 @@ TEST(KTACAccountTest, KeepsAPickedFolder) {
     // Another folder in its place is used, and remembered.
     ASSERT_TRUE(QDir().rename(path, path + " 2"));
     EXPECT_FALSE(files->createDirectoryAtURL(memo, true));
+    // It has no name but the account's.
+    EXPECT_EQ(accountFolderError(account, Error::cocoa(CocoaError::FileNoSuchFile)).localizedDescription(),
+        format(localizedText("Account-OwnFolderGone"), account->title()));
     EXPECT_FALSE(QFile::exists(path));
     ASSERT_TRUE(QDir().mkdir(path));
     const QString before = account->serverAddress();
