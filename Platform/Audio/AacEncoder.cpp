@@ -67,19 +67,20 @@ private:
         const double needed = std::min(200 + 0.8 * bits, 3500.0);
         constexpr float Least = 1e-5F, Most = 3e-3F, Step = 1.4F;
         float noise = 0;
-        while (peak > 0 && noise < Most && bitsWith(noise, peak) < needed)
+        while (peak > 0 && noise < Most && !hasWork(noise, peak, needed))
             noise = std::max(noise * Step, Least);
         return noise * peak;
     }
-    /// How many the lines take while the peak stays at half of the largest code.
-    double bitsWith(float noise, float peak) const {
+    /// Whether the lines take that many bits while the peak stays at half of the largest code.
+    bool hasWork(float noise, float peak, double bits) const {
         constexpr float PeakCode = 4096;
-        double bits = 0;
-        for (const float line : m_lines) {
-            const float size = line / peak;
-            bits += std::log2(1 + 2 * PeakCode * std::pow(size * size + noise * noise, 0.375F));
+        for (size_t index = 0; index < m_lines.size() && bits > 0; ++index) {
+            const float size = m_lines[index] / peak;
+            const float root = std::sqrt(std::sqrt(size * size + noise * noise));
+            // Codes are sizes to the power of 3/4.
+            bits -= std::log2(1 + 2 * PeakCode * root * std::sqrt(root));
         }
-        return bits;
+        return bits <= 0;
     }
 
     AVTXContext *m_context = nullptr;
