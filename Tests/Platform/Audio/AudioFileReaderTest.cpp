@@ -164,6 +164,38 @@ TEST(DamagedFile, IsRefusedWhenItClaimsMorePacketsThanItHasRoomFor) {
         EXPECT_FALSE(AudioFileReader::open(listed)) << frames;
     }
 
+    // The same claim where libav finds it, too.
+    for (const char *place :
+        {"udta", "mdia.minf.minf.stbl", "mdia.minf.dinf", "mdia.minf.stbl.stsd.mp4a.wave"}) {
+        saveSound(listed, tone({44100, 1}, 1, 440));
+        Mpeg4Document document;
+        ASSERT_TRUE(document.open(listed, DiskFile::Mode::Writing));
+        Box &track = *tracksOf(document.movie()).front();
+        sampleTableOf(track)->removeChildren(fourCharCode("stsz"));
+        track.findOrAdd(place).children.push_back(
+            {fourCharCode("stsz"), BigEndianWriter().u32(0).u32(1).u32(Claimed), {}, {}});
+        ASSERT_TRUE(document.commit());
+        document.close();
+        EXPECT_FALSE(AudioFileReader::open(listed)) << place;
+    }
+
+    // A film whose edits repeat a fair number of packets.
+    saveSound(listed, tone({44100, 1}, 1, 440));
+    Mpeg4Document document;
+    ASSERT_TRUE(document.open(listed, DiskFile::Mode::Writing));
+    Box film = *tracksOf(document.movie()).front();
+    film.find("mdia.hdlr")->content.replace("soun", "vide");
+    sampleTableOf(film)->find("stsz")->content = BigEndianWriter().u32(0).u32(1).u32(1'000'000);
+    BigEndianWriter edits;
+    edits.u32(0).u32(800);
+    for (int edit = 0; edit < 800; ++edit)
+        edits.u32(44100).u32(0).u32(1 << 16);
+    film.findOrAdd("edts.elst").content = edits;
+    document.movie().children.push_back(film);
+    ASSERT_TRUE(document.commit());
+    document.close();
+    EXPECT_FALSE(AudioFileReader::open(listed));
+
     ffmpeg({u"-f"_s, u"lavfi"_s, u"-i"_s, u"sine=d=1"_s, u"-movflags"_s, u"frag_keyframe+empty_moov"_s,
         inPieces});
     QFile file(inPieces);
