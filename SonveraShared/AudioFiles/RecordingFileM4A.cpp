@@ -39,7 +39,7 @@ QVariantMap metadataIn(const QList<MP4MetadataItem> &items) {
     QString title;
     std::optional<Date> date;
     for (const MP4MetadataItem &item : items) {
-        if (item.key() == titleKey && !item.stringValue().isEmpty())
+        if (item.key() == titleKey && !item.stringValue().trimmed().isEmpty())
             title = item.stringValue();
         else if (item.key() == dateKey && item.dateValue())
             date = item.dateValue();
@@ -306,7 +306,10 @@ bool RecordingFileM4A::updateFormatAndReturnError(Error *error) {
 bool RecordingFileM4A::needsRepair() const {
     Error problem;
     QVariantMap properties = loadAudioPropertiesAndReturnError(&problem);
-    if (!properties.contains(RecordingFileAudioPropertyKeyFileSize) || (problem && !isDamage(problem)))
+    // A damaged table may claim more than any memory holds.
+    const bool isTooMuch = problem.is(PosixErrorDomain, ENOMEM);
+    if (!properties.contains(RecordingFileAudioPropertyKeyFileSize) ||
+        (problem && !isDamage(problem) && !isTooMuch))
         return false;
     QVariant duration = properties.value(RecordingFileAudioPropertyKeyDuration);
     return !duration.isValid() ||

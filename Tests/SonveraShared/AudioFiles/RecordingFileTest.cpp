@@ -593,8 +593,10 @@ TEST_F(RecordingFileTest, ATitleThatOthersGaveSinceCounts) {
         EXPECT_EQ(
             metadata.value("date").value<Date>(), moment(file->fileURL().pathExtension() == "m4a" ? 2 : 1));
         // No title is no new title.
-        ASSERT_TRUE(tag(file->fileURL(), "", ""));
-        EXPECT_EQ(file->loadMetadataAndReturnError().value("title"), "theirs");
+        for (const char *none : {"", "  "}) {
+            ASSERT_TRUE(tag(file->fileURL(), none, ""));
+            EXPECT_EQ(file->loadMetadataAndReturnError().value("title"), "theirs");
+        }
     }
 }
 
@@ -649,6 +651,18 @@ TEST_F(RecordingFileTest, RemovesReferencesToMissingChapters) {
     EXPECT_TRUE(memo->needsUpdateFormat());
     EXPECT_TRUE(memo->updateFormatAndReturnError());
     EXPECT_FALSE(memo->needsUpdateFormat());
+}
+
+TEST_F(RecordingFileTest, RepairsATableThatClaimsMoreThanMemoryHolds) {
+    const auto file = make("memo.m4a");
+    Mpeg4Document document;
+    ASSERT_TRUE(document.open(file->fileURL().path(), DiskFile::Mode::Writing));
+    sampleTableOf(*tracksOf(document.movie()).front())->find("stco")->setU32At(4, 1 << 28);
+    ASSERT_TRUE(document.commit());
+    document.close();
+    EXPECT_TRUE(file->needsRepair());
+    EXPECT_TRUE(file->repairFileAndReturnError());
+    EXPECT_FALSE(file->needsRepair());
 }
 
 TEST_F(RecordingFileTest, CanBeReadWhileItIsRepaired) {
