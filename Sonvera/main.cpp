@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Usage/MakerServices.h"
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/PulseAudioDevices.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -92,6 +93,7 @@ int main(int argc, char **argv) {
         return EXIT_FAILURE;
     }
     KT_sendCrashReportsToURL(KT_servicesURLWithPath(u"/ip/LogCrashRepport.php"_s));
+    FileReading::keepRecord();
     registerSharedClasses();
     registerServiceClients();
     startCloudAccounts();

@@ -1,8 +1,10 @@
 #include "Platform/Audio/PacketTable.h"
 
 #include "Platform/Audio/MovieOutline.h"
+#include "Platform/Audio/PackedTags.h"
 #include "Platform/Audio/PacketDecoder.h"
 #include "Platform/Audio/Riff.h"
+#include "Platform/Files/FileReading.h"
 
 #include <QtEndian>
 
@@ -165,6 +167,9 @@ int scan(AVFormatContext *container, LibavFile &io, AVStream *stream, AVPacket *
 bool PacketTable::open(DiskFile &file, Error *error) {
     *this = {};
     if (!openWave(file)) {
+        const FileReading reading(file.path());
+        if (!reading.isAllowed())
+            return fail(error, Error::fromErrno(EBUSY, file.path()));
         LibavFile io(file);
         if (!openContainer(file, io, error))
             return false;
@@ -225,15 +230,15 @@ bool PacketTable::openContainer(const DiskFile &file, LibavFile &io, Error *erro
     const auto failAsCorrupt = [&] {
         return fail(error, Error::cocoa(CocoaError::FileReadCorruptFile, file.path()));
     };
+    // Else libav shows the file to each of its hundreds of formats.
+    const bool isMpeg4 = file.readAt(4, 4) == "ftyp";
     const auto outline = readMovieOutline(file, error);
-    if (!outline)
+    if (!outline || (!isMpeg4 && !hasModestTags(file, error)))
         return false;
     AVFormatContext *context = avformat_alloc_context();
     context->pb = io.context();
     // No playlists or other formats that lead elsewhere.
     context->format_whitelist = av_strdup("mov,mp4,m4a,3gp,3g2,mj2,mp3,aac,wav,aiff,caf");
-    // Else libav shows the file to each of its hundreds of formats.
-    const bool isMpeg4 = file.readAt(4, 4) == "ftyp";
     AVDictionary *options = nullptr;
     // Nobody asks for them here, and it compares each with all others.
     av_dict_set(&options, "ignore_chapters", "1", 0);

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Interface/UserPresence.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -366,6 +367,8 @@ bool RecordingAudioManager::start() {
             localizedText(u"CantRecordAlertViewTitle"_s));
         return false;
     }
+    if (!isRecording)
+        FileReading::allow(m_recording->currentURL().path());
     // What failed may be possible by now, and files may be other ones.
     if (isReadyToStart() && (isRecording ? needsFileForFirstTake() || m_recording->convertionProgress()
                                          : !m_loaded.asset || m_loaded.source != sourceOf(*m_recording)))

@@ -8,6 +8,7 @@
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/DiskFile.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Files/FileTree.h"
 #include "Platform/Files/TypeRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -36,6 +37,7 @@
 #include <QUrl>
 #include <QUuid>
 
+#include <functional>
 #include <shared_mutex>
 
 namespace {
@@ -402,6 +404,8 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
 
 void MemoImport::importFiles(
     const RecordingList::Pointer &list, const QList<Url> &files, Completion completion) {
+    for (const Url &file : files)
+        FileReading::allow(file.path());
     importNotedFiles(list, files, PendingFiles::add(files), std::move(completion));
 }
 
@@ -486,7 +490,9 @@ Recording::Pointer MemoImport::takeOwnFile(
 void MemoImport::importInbox(const RecordingList::Pointer &list) {
     if (!list->knowsItsRecordings())
         return;
-    const QList<PendingFiles::Entry> left = PendingFiles::takeLeft();
+    QList<PendingFiles::Entry> left = PendingFiles::takeLeft();
+    std::stable_partition(left.begin(), left.end(),
+        [](const auto &entry) { return !FileReading::isSuspect(entry.file.path()); });
     // Memos that were leaving the trash have all their files first.
     RecordingList::listOperationQueue()->sync([] {});
     queue()->sync([&] {
@@ -502,9 +508,13 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
             if (isPartOfCopy(item) || imported.contains(identifierIn(name)) || imported.contains(name))
                 FileManager::defaultManager().removeItem(item.filePath());
         }
-        QDirIterator files(inbox(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
-        while (files.hasNext()) {
-            const Url url = Url::fromFilePath(files.next(), false);
+        QDirIterator found(inbox(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+        QStringList files;
+        while (found.hasNext())
+            files << found.next();
+        std::stable_partition(files.begin(), files.end(), std::not_fn(FileReading::isSuspect));
+        for (const QString &path : std::as_const(files)) {
+            const Url url = Url::fromFilePath(path, false);
             // Others hide what they haven't copied yet.
             if (!isRecognized(url) || (url.lastPathComponent().startsWith(u'.') && !isOwnCopy(url)))
                 continue;

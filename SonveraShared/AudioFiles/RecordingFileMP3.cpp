@@ -1,7 +1,9 @@
 #include "SonveraShared/AudioFiles/RecordingFileMP3.h"
 
+#include "Platform/Audio/PackedTags.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Files/FileTree.h"
 #include "SonveraShared/AudioFiles/ID3Frames.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
@@ -41,7 +43,8 @@ public:
     explicit ReadOnlyStream(const DiskFile &file)
         : m_file(file)
         , m_name(systemPath(file.path()))
-        , m_size(qint64(file.size(&m_failure).value_or(0))) {}
+        , m_reading(file.path())
+        , m_size(canBeRead() ? qint64(file.size(&m_failure).value_or(0)) : 0) {}
     const Error &failure() const { return m_failure; }
 
     TagLib::FileName name() const override { return m_name.constData(); }
@@ -71,9 +74,15 @@ public:
     void truncate(long) override {}
 
 private:
+    bool canBeRead() {
+        return m_reading.isAllowed() ? hasModestTags(m_file, &m_failure)
+                                     : fail(&m_failure, Error::fromErrno(EBUSY, m_file.path()));
+    }
+
     const DiskFile &m_file;
     const QByteArray m_name;
     Error m_failure;
+    const FileReading m_reading;
     const qint64 m_size;
     qint64 m_place = 0;
 };
@@ -111,17 +120,19 @@ std::optional<Date> dateIn(const QString &text) {
 QVariantMap metadataIn(TagLib::MPEG::File &file) {
     QVariantMap metadata;
     const TagLib::ID3v2::Tag &tag = *file.ID3v2Tag(true);
-    const QString title = textIn(tag, titleFrame);
+    // One of blanks names nothing.
+    const QString title = textIn(tag, titleFrame), otherTitle = textOf(file.tag()->title());
+    const bool hasTitle = !title.trimmed().isEmpty();
     // Tags of other kinds count where that one says nothing.
-    if (title.isEmpty() && !file.tag()->title().isEmpty())
-        metadata.insert(RecordingFileMetadataKeyTitle, textOf(file.tag()->title()));
+    if (!hasTitle && !otherTitle.trimmed().isEmpty())
+        metadata.insert(RecordingFileMetadataKeyTitle, otherTitle);
     if (auto date = dateIn(textIn(tag, dateFrame)))
         metadata.insert(RecordingFileMetadataKeyDate, QVariant::fromValue(*date));
     auto dictionary = dictionaryFrameIn(tag);
     if (dictionary && dictionary->fieldList().size() > 1)
         metadata.insert(valueInStoredForm(textOf(dictionary->fieldList()[1]).toUtf8()).toMap());
     // One that differs from ours was given later, by a program that keeps our texts.
-    if (!title.isEmpty())
+    if (hasTitle)
         metadata.insert(RecordingFileMetadataKeyTitle, title);
     return metadata;
 }

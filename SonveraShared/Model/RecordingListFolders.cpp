@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
@@ -222,6 +223,8 @@ void RecordingList::importFiles(QList<MemoFile> files) {
     // Memos tell which of the others are parts of them.
     std::stable_partition(files.begin(), files.end(),
         [](const MemoFile &file) { return !file.uid.isEmpty() || MemoExtras::isLostFile(file); });
+    std::stable_partition(files.begin(), files.end(),
+        [](const MemoFile &file) { return !FileReading::isSuspect(file.url.path()); });
     for (const MemoFile &file : std::as_const(files)) {
         if (recordingForURL(file.url) || CutOffFiles::contains(file.url.lastPathComponent()))
             continue;

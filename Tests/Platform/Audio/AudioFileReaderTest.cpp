@@ -206,6 +206,36 @@ TEST(DamagedFile, IsRefusedWhenItClaimsMorePacketsThanItHasRoomFor) {
     EXPECT_FALSE(AudioFileReader::open(inPieces));
 }
 
+TEST(DamagedFile, IsRefusedWhenItsTagsUnpackToFarMoreThanTheyAre) {
+    const QTemporaryDir folder;
+    // Both frames together are too much. Qt puts the size before what it packs, as the tag does.
+    const QByteArray packed = qCompress(QByteArray(40 << 20, 'a'), 1);
+    const auto tag = [&](int frames) {
+        const QByteArray frame = "TXXX" + BigEndianWriter().u32(quint32(packed.size())).result() +
+                                 QByteArray("\0\x80", 2) + packed;
+        const auto size = quint32(frame.size() * frames);
+        QByteArray bytes("ID3\3\0\0", 6);
+        for (int shift = 21; shift >= 0; shift -= 7)
+            bytes += char(size >> shift & 0x7f);
+        return bytes + frame.repeated(frames);
+    };
+    for (const char *name : {"tagged.mp3", "tagged.aiff"}) {
+        const QString path = folder.filePath(QString::fromLatin1(name));
+        ffmpeg({u"-f"_s, u"lavfi"_s, u"-i"_s, u"sine=d=1"_s, u"-write_id3v2"_s, u"0"_s, path});
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadWrite));
+        const QByteArray sound = file.readAll();
+        for (const int frames : {1, 2}) {
+            const QByteArray bytes = tag(frames);
+            const QByteArray chunk = "ID3 " + BigEndianWriter().u32(quint32(bytes.size())).result() + bytes;
+            ASSERT_TRUE(file.resize(0) && file.seek(0));
+            file.write(path.endsWith(u"mp3") ? bytes + sound : sound + chunk);
+            file.flush();
+            EXPECT_EQ(bool(AudioFileReader::open(path)), frames == 1) << name;
+        }
+    }
+}
+
 TEST(AudioFileReaderTest, PlaysTheStretchesThatAFileNames) {
     const QTemporaryDir folder;
     const QString path = folder.filePath("cut.m4a");
