@@ -84,20 +84,25 @@ bool MemoSending::isSentByItself(const Recording::Pointer &memo, const QList<Pen
 
 void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
     const std::shared_ptr<ViewController> &controller, bool isLastAttempt) {
-    const QList<PendingSends::Entry> entries = PendingSends::all();
+    QList<PendingSends::Entry> entries = PendingSends::all();
     // Before the start's cleaning.
-    for (const PendingSends::Entry &entry : entries)
+    for (const PendingSends::Entry &entry : std::as_const(entries))
         PendingSends::copyOf(entry);
     // Else all memos would seem to have gone.
     if (!coordinator->recordingList()->knowsItsRecordings())
         return;
+    // Memos that wait for their words let the others pass.
+    std::stable_partition(entries.begin(), entries.end(), [&](const PendingSends::Entry &entry) {
+        const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
+        return !memo || !coordinator->isTranscribing(*memo);
+    });
     struct Run {
         SendRequest request;
         Memos memos;
     };
     // Each archive, and all that goes to one account, or into one note there, as it is.
     QMap<QString, Run> runs;
-    for (const PendingSends::Entry &entry : entries) {
+    for (const PendingSends::Entry &entry : std::as_const(entries)) {
         if (SentMemo::isOnItsWay(entry))
             continue;
         const SendDestination destination = Selector::destinationFromSendURLString(entry.destination);

@@ -544,6 +544,7 @@ TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
 }
 
 TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
+    const auto other = memoWithSound(u"Other"_s);
     const auto service = make<SimulatedService>();
     SVSpeechRecognizer::setCatalogue(std::make_shared<SimulatedCatalogue>(service));
     UserDefaults::setTranscriptionDefaultServiceIdentifier(service->identifier());
@@ -574,6 +575,18 @@ TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
     EXPECT_TRUE(memo->downloaded());
     const QString name = memo->fileName().section(u'.', 0, -2);
     EXPECT_TRUE(arrived(name + u".vtt"_s).contains("a1")) << arrived(name + u".vtt"_s).constData();
+
+    // What the next start goes on with waits for them, too, and lets the others pass.
+    const auto next = memoWithSound(u"Next"_s);
+    for (const auto &one : {next, other})
+        PendingSends::write({one->uid(), destination});
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({other});
+    EXPECT_TRUE(other->downloaded());
+    EXPECT_TRUE(next->uploadProgress());
+    service->own->finish(1);
+    waitForEnd({next});
+    EXPECT_TRUE(next->downloaded());
     UserDefaults::setAutomaticallyTranscribeMemos(false);
     SVSpeechRecognizer::setCatalogue(nullptr);
 }
