@@ -25,6 +25,8 @@ public:
     bool start(Error *error = nullptr);
     void pause();
     bool isRunning() const;
+    /// Which input runs, or ran last; empty before the first start.
+    QString inputUid() const { return m_inputUid; }
 
     /// Called after the engine has stopped because its input changed or went. Where it couldn't be started
     /// again since, and wasn't paused, this is called at the next changes too: an input may be back.

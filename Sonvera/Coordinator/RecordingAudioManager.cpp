@@ -72,12 +72,16 @@ void RecordingAudioManager::init() {
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
         kAudioSessionManagerAudioRouteChanged,
         whileAlive(this, [](RecordingAudioManager &self, const Notification &notice) {
+            const auto session = AudioSessionManager::sharedAudioSessionManager();
             if (!self.isTaking())
-                AudioSessionManager::sharedAudioSessionManager()->useArrivedInputSource();
+                session->useArrivedInputSource();
             if (!self.isRunning() ||
                 !notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
                 return;
             const bool wasRecording = self.isTaking();
+            // The recorder goes on with another input.
+            if (wasRecording && !session->inputRouteUID().isEmpty())
+                return;
             self.pause();
             // Who speaks on must hear of it.
             if (wasRecording)

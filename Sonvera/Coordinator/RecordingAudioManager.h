@@ -183,6 +183,7 @@ public:
     void audioRecorderErrorDidOccur(KTAVAudioRecorder *recorder, const Error &error) override;
     void audioRecorderRecordingStateDidChange(KTAVAudioRecorder *, bool) override {}
     void audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *recorder) override;
+    void audioRecorderInputDidChange(KTAVAudioRecorder *recorder) override;
     bool ownsAudioSession() const override { return true; }
     bool audioRecorderActivateAccessToHardware(KTAVAudioRecorder *recorder) override;
 

@@ -12,6 +12,7 @@
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -664,6 +665,12 @@ bool RecordingAudioManager::audioRecorderActivateAccessToHardware(KTAVAudioRecor
         return false;
     AudioSessionManager::sharedAudioSessionManager()->audioWillStart(this, AudioCategory::Record);
     return true;
+}
+
+void RecordingAudioManager::audioRecorderInputDidChange(KTAVAudioRecorder *) {
+    // Who speaks on must know what hears it.
+    NotificationManager::sharedManager()->scheduleInputChangedNotification(
+        AudioSessionManager::sharedAudioSessionManager()->inputRouteDescription());
 }
 
 void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, const Error &error) {

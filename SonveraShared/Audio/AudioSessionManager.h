@@ -77,7 +77,8 @@ public:
     bool setOutputAudioSource(const AudioSessionAudioSource &source, Error *error = nullptr);
     /// Takes the input that the settings name, else the system's.
     void updateInputSource();
-    /// Takes it if it was missing and has come. For when nobody records.
+    /// Takes it if it was missing and has come. For when nobody records: one that is still missing then
+    /// doesn't take over a recording that begins without it.
     void useArrivedInputSource();
 
     // The gain, from 0 to 1, is one for all inputs; an input gets it once it was set while that was in use.

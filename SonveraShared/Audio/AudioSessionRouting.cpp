@@ -184,7 +184,10 @@ void AudioSessionManager::updateInputSource() {
         updateRouteDescriptionIfNeeded();
     }
     const auto current = inputAudioSource();
-    if (!source || (current && source->isEqual(*current)))
+    // The system's choice changes.
+    const bool isChosen =
+        current && source && source->isEqual(*current) && m_session->preferredInput() == source->portID();
+    if (!source || isChosen)
         return;
     audioWillStart(source.get(), AudioCategory::PlayAndRecord);
     setInputAudioSource(*source);
@@ -192,8 +195,12 @@ void AudioSessionManager::updateInputSource() {
 }
 
 void AudioSessionManager::useArrivedInputSource() {
-    if (m_lacksInput && !isInputMissing())
+    if (!m_lacksInput)
+        return;
+    if (!isInputMissing())
         updateInputSource();
+    else if (m_session->preferredInput() == inputOfSettings()->portID())
+        m_session->setPreferredInput({});
 }
 
 void AudioSessionManager::setInputGain(float gain) {

@@ -42,6 +42,8 @@ public:
     /// The target has room for one more minute. Nothing is lost if the recorder is pointed at another file
     /// within it.
     virtual void audioRecorderTargetIsNearlyFull(KTAVAudioRecorder *) {}
+    /// The recording, or the listening, goes on with another input.
+    virtual void audioRecorderInputDidChange(KTAVAudioRecorder *) {}
 
     /// Whether the delegate looks after the audio session: its category, interruptions, unplugged devices.
     /// Otherwise the recorder does.

@@ -59,9 +59,17 @@ void KTAVAudioRecorder::stopEngineUnlessNeeded() {
 
 /// After it was stopped by others.
 void KTAVAudioRecorder::restartEngine() {
-    Error error;
-    if (!needsEngine() || m_engine->isRunning() || startEngine(&error))
+    if (!needsEngine() || m_engine->isRunning())
         return;
+    const QString formerInput = m_engine->inputUid();
+    Error error;
+    if (startEngine(&error)) {
+        const auto delegate = m_delegate.lock();
+        const bool isHeard = m_engine->isRunning() && (m_recording || isListening());
+        if (delegate && isHeard && m_engine->inputUid() != formerInput)
+            delegate->audioRecorderInputDidChange(this);
+        return;
+    }
     if (m_recording || isListening())
         engineDidFail(error);
     else

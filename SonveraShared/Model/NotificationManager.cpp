@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Linux/DesktopNotices.h"
 
 #include <QTextBoundaryFinder>
@@ -189,6 +190,10 @@ void NotificationManager::scheduleRecordingStoppedNotification() {
 
 void NotificationManager::scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(double seconds) {
     scheduleNotice(recordingStopped, u"RecordingCrashStopped"_s, seconds);
+}
+
+void NotificationManager::scheduleInputChangedNotification(const QString &input) {
+    m_notices->add(recordingStopped, {Date::now(), format(localizedText(u"RecordingInputChanged"_s), input)});
 }
 
 void NotificationManager::scheduleEmptyAudioInputNotification() {

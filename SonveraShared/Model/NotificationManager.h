@@ -62,6 +62,8 @@ public:
     // cancelled in time.
     void scheduleRecordingStoppedNotification();
     void scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(double seconds);
+    /// Replaces that a recording stopped, and is replaced by it.
+    void scheduleInputChangedNotification(const QString &input);
     void scheduleEmptyAudioInputNotification();
     void scheduleNoBackgroundTimerNotification();
     void cancelRecordingStoppedNotification();

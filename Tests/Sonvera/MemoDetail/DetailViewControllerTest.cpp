@@ -424,26 +424,24 @@ TEST_F(DetailViewControllerTest, TellsWhyNothingIsRecorded) {
 }
 
 TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
-    const AudioPort desk{.type = AudioPortType::Usb, .uid = "desk", .name = "Desk", .channels = 1};
+    const AudioPort microphone = AudioSession::shared()->ports(AudioDevices::Direction::Input).first();
     std::unique_ptr<FailingFileWrites> full;
     const struct {
         const char *name;
-        std::function<void()> prepares, breaks;
+        std::function<void()> breaks;
         QString message;
     } cases[] = {
-        {"dead sound service", [] {}, [&] { devices->failStreams(Error::posix(ECONNRESET)); },
+        {"dead sound service", [&] { devices->failStreams(Error::posix(ECONNRESET)); },
             "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
-        {"sound service that hangs", [] {}, [&] { devices->setStandingStill(true); },
+        {"sound service that hangs", [&] { devices->setStandingStill(true); },
             "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
-        {"full disk", [] {}, [&] { full = std::make_unique<FailingFileWrites>(1); },
+        {"full disk", [&] { full = std::make_unique<FailingFileWrites>(1); },
             "The disk is full. Delete something to make room, then go on."},
-        {"unplugged microphone", [&] { devices->plug(AudioDevices::Direction::Input, desk); },
-            [&] { devices->unplug(desk.uid); },
+        {"unplugged microphone", [&] { devices->unplug(microphone.uid); },
             "No microphone is connected. Connect one, or choose another one, then try again."},
     };
-    for (const auto &[name, prepares, breaks, message] : cases) {
+    for (const auto &[name, breaks, message] : cases) {
         SCOPED_TRACE(name);
-        prepares();
         const auto memo = openNewMemo();
         detail->toggleRecording();
         ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
@@ -453,6 +451,7 @@ TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
         settle();
         full = nullptr;
         devices->setStandingStill(false);
+        devices->plug(AudioDevices::Direction::Input, microphone);
         EXPECT_EQ(alert(), QStringList({"Recording stopped", message}));
         EXPECT_FALSE(detail->isRecordingOrWaitingForActivation());
         EXPECT_EQ(title(), "Paused");

@@ -197,29 +197,62 @@ TEST_F(RecordingSessionTest, TellsOfAMicrophoneThatGivesNothingAtAll) {
     finish();
 }
 
+/// What the desktop is told of the recording.
+static QString noticeOfRecording() {
+    return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
+        .toMap()
+        .value(u"RecordingStopped"_s)
+        .toMap()
+        .value(u"body"_s)
+        .toString();
+}
+
+TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
+    const AudioPort earbuds{.type = AudioPortType::Usb, .uid = "earbuds", .name = "Earbuds", .channels = 1};
+    const auto memo = session->beginNew();
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    const struct {
+        double tone;
+        std::function<void()> change;
+        QString notice;
+    } cases[] = {
+        {300, [] {}, {}},
+        {500, [&] { devices->plug(AudioDevices::Direction::Input, earbuds); },
+            "Recording goes on with another microphone: Earbuds"},
+        {700, [&] { devices->unplug(earbuds.uid); }, "Recording goes on with another microphone: Microphone"},
+    };
+    for (const auto &[tone, change, notice] : cases) {
+        frequency = tone;
+        change();
+        advance(2);
+        EXPECT_TRUE(coordinator->isTaking());
+        EXPECT_TRUE(wait([&, notice = notice] { return noticeOfRecording() == notice; }))
+            << qPrintable(noticeOfRecording());
+    }
+    session->starter()->stop();
+    finish();
+    expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}});
+}
+
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
-    const AudioPort desk{.type = AudioPortType::Usb, .uid = "desk", .name = "Desk", .channels = 1};
+    const AudioPort microphone = AudioSession::shared()->ports(AudioDevices::Direction::Input).first();
     const struct {
         const char *name;
         TakeStarter::Mode mode;
         std::function<void()> breaks;
     } cases[] = {
-        {"unplugged microphone", TakeStarter::AtOnce, [&] { devices->unplug(desk.uid); }},
+        {"unplugged microphone", TakeStarter::AtOnce, [&] { devices->unplug(microphone.uid); }},
         {"sound service that hangs", TakeStarter::AtOnce, [&] { devices->setStandingStill(true); }},
         {"while it waits for sound", TakeStarter::BySound, [&] { devices->setStandingStill(true); }},
         {"media key", TakeStarter::AtOnce, [&] { coordinator->pauseUnseen(); }},
         {"media key before the sound", TakeStarter::BySound, [&] { coordinator->pauseUnseen(); }},
     };
-    const auto isTold = [] {
-        return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
-            .toMap()
-            .contains(u"RecordingStopped"_s);
-    };
+    const auto isTold = [] { return !noticeOfRecording().isEmpty(); };
     for (const auto &[name, mode, breaks] : cases) {
         SCOPED_TRACE(name);
         frequency = mode == TakeStarter::BySound ? 0 : 440;
         UserDefaults::setDefaultRecordingControllerType(mode);
-        devices->plug(AudioDevices::Direction::Input, desk);
         session->beginNew();
         session->record();
         ASSERT_TRUE(wait([&] { return session->starter()->state() != TakeStarter::State::Starting; }));
@@ -232,6 +265,7 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         EXPECT_TRUE(wait(isTold));
         AppLifecycle::shared()->setState(AppLifecycle::State::Active);
         devices->setStandingStill(false);
+        devices->plug(AudioDevices::Direction::Input, microphone);
         finish();
     }
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);

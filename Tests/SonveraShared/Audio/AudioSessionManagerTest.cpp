@@ -301,6 +301,18 @@ TEST_F(AudioSessionManagerTest, TakesTheInputOfTheSettingsWhenItComes) {
     manager->useArrivedInputSource();
     EXPECT_EQ(session->preferredInput(), u"desk"_s);
 
+    // A recording that loses it gets it back, one that begins without it doesn't.
+    devices->unplug(u"desk"_s);
+    takeTold();
+    EXPECT_EQ(session->preferredInput(), u"desk"_s);
+    manager->useArrivedInputSource();
+    EXPECT_EQ(session->preferredInput(), QString());
+    // It's chosen, too, where the system uses it already: that may choose another one later.
+    plug(u"desk"_s);
+    EXPECT_EQ(session->preferredInput(), QString());
+    manager->useArrivedInputSource();
+    EXPECT_EQ(session->preferredInput(), u"desk"_s);
+
     // Another one that comes changes nothing about what was chosen since.
     EXPECT_TRUE(session->setPreferredInput(u"mic"_s));
     plug(u"phone"_s);
