@@ -402,11 +402,10 @@ void RecordingAudioManager::recorderDurationDidChange() {
     if (now - m_lastTold < TimeBetweenNotices)
         return;
     m_lastTold = now;
-    m_recording->setDuration(duration());
     m_recorder->updateMeters();
     const double loudness = std::pow(10, m_recorder->averagePowerForChannel(0) / 20);
-    if (loudness > std::max(m_recording->volume(), Faintest))
-        m_recording->setVolume(loudness);
+    const double loudest = m_recording->volume();
+    m_recording->takeDidGrow(duration(), loudness > std::max(loudest, Faintest) ? loudness : loudest);
     tellPosition();
     updateNowPlayingInfo();
 }

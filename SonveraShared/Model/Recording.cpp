@@ -125,6 +125,12 @@ void Recording::setDuration(double duration) {
     change(&RecordingRow::duration, duration, durationKey);
 }
 
+void Recording::takeDidGrow(double duration, double volume) {
+    change(&RecordingRow::duration, duration, durationKey, Row | File | Later);
+    if (volume != this->volume())
+        change(&RecordingRow::volume, volume, volumeKey, Row | File | Later);
+}
+
 void Recording::setFileSize(quint64 size) {
     change(&RecordingRow::fileSize, size, fileSizeKey);
 }

@@ -101,6 +101,9 @@ public:
     /// Seconds.
     double duration() const { return hydratedValue(&RecordingRow::duration); }
     void setDuration(double duration);
+    /// While it's recorded into. The end of the take saves it: a row may be large, with pictures that the
+    /// file doesn't have yet.
+    void takeDidGrow(double duration, double volume);
     quint64 fileSize() const { return hydratedValue(&RecordingRow::fileSize); }
     void setFileSize(quint64 size);
     /// Whether it has the sent mark, which the user can set, too.
@@ -438,7 +441,8 @@ private:
     friend class RecordingList;
     friend class MemoReplacement;
 
-    enum Changed : unsigned { Row = 1, File = 2 };
+    /// What is to be saved; with Later, along with whatever is saved next.
+    enum Changed : unsigned { Row = 1, File = 2, Later = 4 };
     enum ProgressSlot { Conversion, Total, Transcription, Download, Upload, Repair, ProgressSlotCount };
 
     template <typename T>
@@ -722,7 +726,8 @@ bool Recording::changeWith(T RecordingRow::*field, const Make &make, const QStri
         }
     }
     if (isOther) {
-        noteSoon();
+        if (!(changed & Later))
+            noteSoon();
         orderDidChange(key);
     }
     return isOther;
