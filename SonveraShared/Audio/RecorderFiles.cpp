@@ -1,5 +1,6 @@
 #include "SonveraShared/Audio/RecorderFiles.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Audio/AacBitRates.h"
 #include "Platform/Files/FileWrites.h"
@@ -229,7 +230,8 @@ bool RecorderFile::write(const AudioBuffer &buffer, Error *error) {
 bool RecorderFile::add(AudioBuffer sound, Error *error) {
     const qint64 frames = sound.frames();
     if (frames && m_work->framesWaiting > MostSecondsWaiting * m_format.sampleRate)
-        m_work->fail(Error::fromErrno(EIO, m_work->path, true));
+        m_work->fail(Error(PosixErrorDomain, EIO, localizedText(u"Failure-DiskSilent"_s),
+            Error::fromErrno(EIO, m_work->path, true).userInfo()));
     if (const Error failure = m_work->knownFailure())
         return fail(error, failure);
     if (!frames)

@@ -1,6 +1,7 @@
 // Labels: threads
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Audio/AudioFileReader.h"
 #include "Platform/Audio/Riff.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
@@ -379,6 +380,30 @@ TEST_F(KTAVAudioRecorderTest, NeverWaitsForASlowDisk) {
         MainLoop::shared().runUntil([&] { return listener->told.size() == 4; }, 60);
         listener->takeTold();
     }
+}
+
+TEST_F(KTAVAudioRecorderTest, TellsWhenTheDiskDoesntAnswer) {
+    struct HangingDisk final : FileWrites {
+        HangingDisk() { replace(this); }
+        ~HangingDisk() override { withdraw(); }
+        ssize_t writeAt(int file, const void *data, size_t size, off_t offset) override {
+            mayGoOn.wait(60);
+            mayGoOn.signal();
+            return FileWrites::writeAt(file, data, size, offset);
+        }
+        Semaphore mayGoOn;
+    };
+    const Url memo = place(u"memo.wav"_s);
+    ASSERT_TRUE(recorder->setURL(memo, {}, best(memo)));
+    HangingDisk disk;
+    ASSERT_TRUE(recorder->record());
+    advance(65);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !listener->errors.isEmpty(); }, 60));
+    EXPECT_FALSE(recorder->isRecording());
+    EXPECT_EQ(UserAlert::reasonOf(listener->errors.value(0), UserAlert::Sound::Recording),
+        u"The disk with your memos doesn’t answer. Try again in a moment."_s);
+    disk.mayGoOn.signal();
+    recorder->formerFiles().target->waitUntilStored();
 }
 
 TEST_F(KTAVAudioRecorderTest, OpensFilesWithoutHoldingUpTheMainThread) {
