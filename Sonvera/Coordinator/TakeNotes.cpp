@@ -205,9 +205,9 @@ void saveKeptBookmarks(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         // While it was recorded, its file couldn't say which ones it has.
         recording->hydrateBookmarks();
-        // The file has them now; those beside it would come back when the last one is deleted.
-        if (recording->commitSynchronously(true) && !recording->areBookmarksDirty())
-            MemoExtras::deleteAllBookmarksForFileNamed(recording->fileName(), false);
+        // Those beside the file would come back when the last one is deleted.
+        if (recording->commitSynchronously(true))
+            recording->removeBookmarksBesideFile();
     });
 }
 

@@ -314,6 +314,9 @@ public:
     /// The pictures that its bookmarks have in files. Nothing when the bookmarks can't be read now. Not for
     /// the main thread.
     std::optional<QStringList> bookmarkPictureFileNames();
+    /// Those that were kept beside the file while it couldn't take them, once it has them. Waits for whoever
+    /// writes the file, but in the background.
+    void removeBookmarksBesideFile();
     void upgradeDBAddingBookmarksText();
 
     /// Whether the name is that of its file, or of a segment's, in one of the recordings folders.

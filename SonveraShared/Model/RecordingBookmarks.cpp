@@ -151,6 +151,29 @@ std::optional<QStringList> Recording::bookmarkPictureFileNames() {
     return picturesOf(elements);
 }
 
+void Recording::removeBookmarksBesideFile() {
+    const MemoFileLock::Hold hold = m_fileLock->takeIfFree();
+    if (!hold) {
+        m_fileLock->whenFree([self = sharedFrom(this)] { self->removeBookmarksBesideFile(); });
+        return;
+    }
+    // New ones may be kept there by now.
+    if (areBookmarksDirty())
+        return;
+    const QStringList pictures = picturesOf(m_bookmarks.state().elements);
+    const bool areRemoved = withExtrasOf(
+        {}, [](const QString &name) { return MemoExtras::deleteAllBookmarksForFileNamed(name, false); });
+    if (!areRemoved || pictures.isEmpty())
+        return;
+    // Most files have the pictures, too. Bookmarks that still name those beside it would lose them.
+    loadBookmarks(true);
+    const auto now = m_bookmarks.state();
+    const QStringList used = picturesOf(now.elements);
+    for (const QString &picture : pictures)
+        if (now.areLoaded && !used.contains(picture))
+            FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
+}
+
 void Recording::upgradeDBAddingBookmarksText() {
     hydrateBookmarks();
     markRowChanged();

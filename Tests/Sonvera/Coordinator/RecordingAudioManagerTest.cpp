@@ -12,7 +12,9 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "Tests/Support/FailingFileWrites.h"
 
+#include <QBuffer>
 #include <QDir>
+#include <QImage>
 
 #include <sys/mount.h>
 
@@ -1006,6 +1008,41 @@ TEST_F(RecordingAudioManagerTest, KeepsWhatAnotherProgramAddsToTheFile) {
         finishWork();
     }
     EXPECT_THAT(errors, testing::IsEmpty());
+}
+
+TEST_F(RecordingAudioManagerTest, LeavesNoSecondCopyOfPicturesThatWereAddedToATake) {
+    QBuffer jpeg;
+    ASSERT_TRUE(jpeg.open(QBuffer::WriteOnly) && QImage(8, 8, QImage::Format_RGB32).save(&jpeg, "JPG"));
+    const QByteArray picture = jpeg.data();
+    const auto pictures = [] { return QDir(Bookmark::absoluteImagesFilePath()).entryList(QDir::Files); };
+    for (const QString &format : {u"m4a"_s, u"wav"_s}) {
+        SCOPED_TRACE(qPrintable(format));
+        const QStringList before = pictures();
+        UserDefaults::setCompressNewRecordings(format == u"m4a");
+        const auto memo = newMemo(u"Memo"_s, format);
+        load(memo, Mode::RecordingMode);
+        ASSERT_TRUE(coordinator->start());
+        advance(2);
+        memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(1, u"here"_s, picture)));
+        WorkNotes::queue()->drain();
+        EXPECT_EQ(pictures().size(), before.size() + 1);
+        advance(1);
+        coordinator->stop();
+        finishWork();
+        EXPECT_EQ(pictures(), before) << "the memo's file has it";
+
+        // It moves with its sound.
+        load(memo, Mode::RecordingMode);
+        coordinator->setPosition(0.5);
+        coordinator->setInserting(true);
+        record(500, 1);
+        coordinator->stop();
+        finishWork();
+        ASSERT_EQ(memo->bookmarks()->count(), 1);
+        EXPECT_NEAR(memo->bookmarks()->bookmarkAtIndex(0)->position(), 2, 0.05);
+        EXPECT_EQ(memo->bookmarks()->bookmarkAtIndex(0)->imageData(), picture);
+        EXPECT_EQ(pictures(), before);
+    }
 }
 
 TEST_F(RecordingAudioManagerTest, KeepsWhatIsRecordedIntoAFileThatOthersDeleteOrReplace) {

@@ -872,6 +872,26 @@ TEST_F(RecordingCommitTest, OnlyTheMemoWhoseFileIsHeldWaits) {
     EXPECT_EQ(make<RecordingListWithDBStorage>(path)->count(), memos.size());
 }
 
+// With pictures that the file doesn't have yet, each save of the row may write megabytes.
+TEST_F(RecordingCommitTest, ARunningTakeSavesNothingForItsLengthAlone) {
+    MainLoop::shared().useManualClock();
+    const auto clock = qScopeGuard([] { MainLoop::shared().useSystemClock(); });
+    const auto memo = this->memo(u"a.m4a"_s);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    const auto savedDuration = [&] {
+        drain();
+        return make<RecordingListWithDBStorage>(path)->recordingForUid(memo->uid())->duration();
+    };
+    // What the new memo still has to save comes with the first.
+    for (const double seconds : {10, 20, 30}) {
+        memo->takeDidGrow(seconds, 0.5);
+        MainLoop::shared().advance(10);
+        EXPECT_LE(savedDuration(), 10);
+    }
+    memo->commit();
+    EXPECT_EQ(savedDuration(), 30);
+}
+
 // The last: from then on, nobody waits.
 TEST_F(RecordingCommitTest, BookmarksOutlastAFileThatIsHeldAtTheEnd) {
     MainLoop::shared().useManualClock();
