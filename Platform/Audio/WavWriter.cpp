@@ -5,12 +5,8 @@
 #include <QtEndian>
 
 #include <cerrno>
-#include <limits>
 
 namespace {
-/// Room for what belongs to the memo stays below the format's limit of 4 GiB.
-constexpr qint64 LargestDataSize = std::numeric_limits<quint32>::max() - (64 << 20);
-
 /// What belongs to the memo moves this far ahead of the audio that grows towards it.
 constexpr qint64 Gap = 4 << 20;
 

@@ -3,10 +3,15 @@
 #include "Platform/Audio/NewFile.h"
 #include "Platform/Audio/Riff.h"
 
+#include <limits>
+
 /// PCM in a WAV file. While a new one grows, its header says that it's unfinished. One that has more than
 /// audio is whole at every moment: filler keeps the rest ahead of the audio until it's finished.
 class WavWriter final : public AudioFileWriter {
 public:
+    /// In bytes. Room for what belongs to the memo stays below the format's limit of 4 GiB.
+    static constexpr qint64 LargestDataSize = std::numeric_limits<quint32>::max() - (64 << 20);
+
     ~WavWriter() override;
     bool open(const QString &path, const AudioFileSettings &settings, Placement placement, Error *error);
     /// Goes on with an existing file, as a recording, from its end. Whatever else is in the file stays.

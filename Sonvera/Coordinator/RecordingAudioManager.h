@@ -307,6 +307,8 @@ private:
     void leaveFile(const Recording::Pointer &recording, OpenFile file);
     void fileDidBreakOff(const Recording::Pointer &recording);
     void recorderDurationDidChange();
+    /// In seconds. From then on, a take goes on in a new one.
+    double longestMemo() const;
     void splitIfNeeded();
     /// The next one after the loaded memo, not in the list yet. The completion comes while that is loaded.
     void makeNextRecording(

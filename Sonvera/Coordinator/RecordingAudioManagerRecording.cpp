@@ -25,6 +25,8 @@ namespace {
 constexpr double AboutAtEnd = 1;
 constexpr double TimeBetweenNotices = 0.2;
 constexpr double SplitDelay = 0.2;
+/// In seconds. A full file is left this early, so that a second try is in time, too.
+constexpr double TimeToSplit = 180;
 constexpr double TimeBetweenFailedSplits = 60;
 /// In seconds. On a disk that is so slow, a take's file doesn't wait for its note any longer.
 constexpr double MostTimeToNote = 30;
@@ -423,12 +425,18 @@ quint32 RecordingAudioManager::numberOfChannels() const {
 
 // Long recordings
 
+double RecordingAudioManager::longestMemo() const {
+    const double wanted = UserDefaults::autoSplitRecordingTime();
+    const double possible = mostSecondsOfJoinedTakes(*m_recording) - TimeToSplit;
+    return wanted > 0 ? std::min(wanted, possible) : possible;
+}
+
 void RecordingAudioManager::splitIfNeeded() {
     auto &[isSplitting, splitsAgainAt] = std::get<Taking>(m_state);
-    const double longest = UserDefaults::autoSplitRecordingTime();
+    const double longest = longestMemo();
     const double position = this->position();
     // Where older sound follows, the take belongs to it.
-    if (longest <= 0 || isSplitting || !m_recordingList || m_file->take.isInserting ||
+    if (isSplitting || !m_recordingList || m_file->take.isInserting ||
         position < std::max(longest + SplitDelay, splitsAgainAt) || position < duration() - AtEnd)
         return;
     isSplitting = true;
@@ -520,12 +528,11 @@ void RecordingAudioManager::makeNextRecording(
 }
 
 bool RecordingAudioManager::isLongEnough() {
-    const double longest = UserDefaults::autoSplitRecordingTime();
-    if (longest <= 0 || !m_recordingList)
+    if (!m_recordingList)
         return false;
     followEnd();
     const Place place = nextPlace();
-    return place.isAtEnd && place.position >= longest;
+    return place.isAtEnd && place.position >= longestMemo();
 }
 
 void RecordingAudioManager::prepareNewRecording(const Series &series) {

@@ -1,8 +1,14 @@
 #include "Sonvera/Coordinator/RecordingTake.h"
 
+#include "Platform/Audio/WavWriter.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/Audio/KTAVAudioRecorder.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QScopeGuard>
+
+#include <limits>
 
 namespace {
 /// Less than a frame.
@@ -23,6 +29,21 @@ double RecordingTake::recordingDurationFor(double fileDuration) const {
     const double length = fileDuration - offsetInFile;
     return isInserting ? recordingDuration + length - lengthInFile
                        : std::max(recordingDuration, positionOfFile + length);
+}
+
+QString formatOfJoinedTakes(const Recording &recording) {
+    const SoundFormat *format = MemoFormats::formatForFileExtension(recording.format());
+    return format && format->isOwn() ? format->extension : UserDefaults::newRecordingFormat();
+}
+
+double mostSecondsOfJoinedTakes(const Recording &recording) {
+    const Url url = Url::fromFilePath(u"/memo."_s + formatOfJoinedTakes(recording), false);
+    const AudioFileSettings settings = KTAVAudioRecorder::audioSettingsForSampleRate(
+        recording.sampleRate(), url, std::max(1, int(recording.numberOfChannels())));
+    const auto [sampleRate, channels] = settings.format;
+    return settings.type == AudioFileSettings::Type::Wav
+               ? double(WavWriter::LargestDataSize) / (sampleRate * channels * (settings.bitDepth / 8))
+               : std::numeric_limits<double>::infinity();
 }
 
 RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration) {

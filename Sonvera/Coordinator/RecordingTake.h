@@ -46,6 +46,11 @@ struct RecordingTake {
 /// behind an insertion move, as does the transcript. Any thread.
 RecordingEdit placeTake(const Recording::Pointer &recording, const RecordingTake &take, double fileDuration);
 
+/// The extension of the file that all takes of the memo go into in the end.
+QString formatOfJoinedTakes(const Recording &recording);
+/// How much sound that can hold.
+double mostSecondsOfJoinedTakes(const Recording &recording);
+
 /// Notes on disk which files are being recorded into, so that a crash loses nothing: the next start finishes
 /// these takes. The notes are written on a queue, in order. Any thread.
 namespace TakeNotes {

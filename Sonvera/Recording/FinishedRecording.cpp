@@ -7,18 +7,10 @@
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "Sonvera/Navigation/RootScreens.h"
-#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
-/// Of the file that all takes go into.
-QString formatFor(const Recording &recording) {
-    const SoundFormat *format = MemoFormats::formatForFileExtension(recording.format());
-    return format && format->isOwn() ? format->extension : UserDefaults::newRecordingFormat();
-}
-
 void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
@@ -38,6 +30,11 @@ void remove(RecordingAudioManager &coordinator, const Recording::Pointer &record
 }
 } // namespace
 
+bool canJoinTakes(const Recording &recording) {
+    const EditList editList = recording.sourceFileDescriptions();
+    return !editList.isEmpty() && editList.duration() <= mostSecondsOfJoinedTakes(recording);
+}
+
 void completeRecording(
     const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording) {
     DispatchQueue::global()->async([weak = std::weak_ptr(coordinator), recording] {
@@ -54,9 +51,9 @@ void completeRecording(
             NewMemos::forget(*recording);
             if (!isWorthKeeping && coordinator->recordingList())
                 remove(*coordinator, recording);
-            else if (recording->containsSourceFileDescriptions())
-                recording->convertSourceFileDescriptionsToFileWithExtension(formatFor(*recording));
-            else if (MemoFolders::useiCloud())
+            else if (canJoinTakes(*recording))
+                recording->convertSourceFileDescriptionsToFileWithExtension(formatOfJoinedTakes(*recording));
+            else if (!recording->containsSourceFileDescriptions() && MemoFolders::useiCloud())
                 moveIntoCloud(recording);
         });
     });

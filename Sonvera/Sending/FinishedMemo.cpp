@@ -60,7 +60,7 @@ private:
                 end();
             return;
         }
-        if (m_wasJoined)
+        if (m_wasJoined || !canJoinTakes(*m_recording))
             return end(Error(CocoaErrorDomain, CocoaError::FileReadUnknown, localizedText("Send-NotJoined")));
         if (!std::exchange(m_hasAsked, true))
             completeRecording(m_coordinator, m_recording);

@@ -7,6 +7,7 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Recording/FinishedRecording.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -187,6 +188,37 @@ TEST_F(RecordingAudioManagerTest, SplitsLongTakes) {
     finishWork();
     EXPECT_EQ(splits.size(), 3);
     EXPECT_EQ(coordinator->recording(), memo);
+}
+
+TEST_F(RecordingAudioManagerTest, GoesOnInANewMemoBeforeOneIsTooLongForItsFile) {
+    const struct {
+        /// Less than a full file.
+        double secondsLeft;
+        bool splits, joins;
+    } cases[] = {{200, false, true}, {180.5, true, true}, {-10, true, false}};
+    for (const auto &[secondsLeft, splits, joins] : cases) {
+        SCOPED_TRACE(secondsLeft);
+        this->splits.clear();
+        const auto memo = newMemo(u"Day"_s);
+        load(memo, Mode::RecordingMode);
+        record(300, 1);
+        coordinator->stop();
+        finishWork();
+        const double length = mostSecondsOfJoinedTakes(*memo) - secondsLeft;
+        EXPECT_NEAR(length, 13.3 * 3600, 300);
+        memo->setSourceFileDescriptions({{.file = memo->currentURL(), .length = length}});
+        EXPECT_EQ(canJoinTakes(*memo), joins);
+        load(memo, Mode::RecordingMode);
+        coordinator->setPosition(length);
+        coordinator->start();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(1);
+        if (splits)
+            EXPECT_TRUE(wait([&] { return this->splits.size() == 1; }));
+        coordinator->stop();
+        finishWork();
+        EXPECT_EQ(this->splits.size(), splits);
+    }
 }
 
 TEST_F(RecordingAudioManagerTest, SplitsATakeLaterWhenTheNextFileCannotBeOpened) {
