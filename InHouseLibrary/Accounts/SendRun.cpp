@@ -179,7 +179,9 @@ void SendRun::run() {
             continue;
         }
         m_request.items[i]->didSend(false, error);
-        failures.push_back([waiting, error] { waiting->setProgressFailedWithError(error); });
+        // Who tells the user asks the item first.
+        failures.push_back(
+            [waiting, error, item = m_request.items[i]] { waiting->setProgressFailedWithError(error); });
     }
     // At once, so that the user is told of all together.
     MainLoop::shared().post([failures = std::move(failures)] {

@@ -49,6 +49,7 @@ public:
     void didSend(bool hasArrived, const Error &) override { results << hasArrived; }
 
     bool isResumed() const override { return wasCutOff; }
+    Retry retry() const override { return wasCutOff ? Retry::Untold : Retry::None; }
 
     bool wasCutOff = false;
     QList<bool> results;
@@ -280,6 +281,17 @@ TEST_F(SendFilesTest, TriesNothingElseWhereItWouldBeInVain) {
     ASSERT_TRUE(all);
     EXPECT_TRUE(all->message().startsWith("One, Two could not be sent.")) << all->message().toStdString();
     all->choose(all->actions().first());
+    settle();
+    EXPECT_FALSE(screen->presentedViewController());
+
+    // What is tried again by itself isn't told of each time.
+    const auto sendKnown = [&] {
+        const auto known = make<Memo>("One", "1");
+        known->wasCutOff = true;
+        return Selector::send({.account = account, .items = {known}}, screen);
+    };
+    const auto progresses = sendKnown();
+    ASSERT_TRUE(wait(progresses));
     settle();
     EXPECT_FALSE(screen->presentedViewController());
 }
