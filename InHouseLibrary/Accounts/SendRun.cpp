@@ -162,6 +162,7 @@ void SendRun::run() {
                        : reasonOfSilence();
     if (!obstacle)
         findFolder(nullptr);
+    const auto ending = DispatchQueue::serial(u"After sending"_s);
     std::vector<std::function<void()>> failures;
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
         // Keeps the item's progress from ending between two files.
@@ -175,7 +176,10 @@ void SendRun::run() {
         if (!hasArrived && m_progresses[i]->isCanceled())
             error = Error::cocoa(CocoaError::UserCancelled);
         if (!obstacle) {
-            end(i, waiting, hasArrived, error);
+            // The next item goes while this one is told.
+            ending->drain();
+            ending->async(
+                [this, i, waiting, contents, hasArrived, error] { end(i, waiting, hasArrived, error); });
             continue;
         }
         m_request.items[i]->didSend(false, error);
@@ -183,6 +187,7 @@ void SendRun::run() {
         failures.push_back(
             [waiting, error, item = m_request.items[i]] { waiting->setProgressFailedWithError(error); });
     }
+    ending->drain();
     // At once, so that the user is told of all together.
     MainLoop::shared().post([failures = std::move(failures)] {
         for (const auto &fail : failures)

@@ -7,9 +7,9 @@
 
 class KTNSFileManager;
 
-/// Sends items to one account, one file after the other. Where the server refuses the login, the user may
-/// repair the account, which then is the one for the rest. Where it stays refused, or the server can't be
-/// reached at all, nothing else is tried.
+/// Sends items to one account, one file after the other. Meanwhile the last item may be told that it has
+/// arrived. Where the server refuses the login, the user may repair the account, which then is the one for
+/// the rest. Where it stays refused, or the server can't be reached at all, nothing else is tried.
 class SendRun {
 public:
     /// One progress for each item, and one more for a note.
