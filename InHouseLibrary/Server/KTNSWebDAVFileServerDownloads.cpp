@@ -34,17 +34,19 @@ void KTNSWebDAVFileServer::startProcessingGetOrHead(const Request &request, cons
         return serveIndex(request, connection);
     const QVariant date = attributes.value(FileAttribute::modificationDate);
     const Date modified = isDate(date) ? date.value<Date>() : Date::since1970(0);
+    HttpHeaders headers;
+    const QString lastModified = httpDateText(modified);
+    headers.set(u"Last-Modified"_s, lastModified);
+    // Else browsers keep an old file for as long as they like, and ask nobody.
+    headers.set(u"Cache-Control"_s, u"no-cache"_s);
     // Clients know whole seconds only.
     if (const auto known = readHttpDate(request->valueForHeaderName(u"If-Modified-Since"_s));
         known && std::floor(modified.secondsSince2001()) <= known->secondsSince2001())
-        return void(connection->replyWithStatusCode(304));
+        return void(connection->replyWithStatusCode(304, headers));
     KTNSData64 data = dataWithContentsOfURL(url);
     if (data.isNull())
         return replyNotFound(request, connection);
 
-    HttpHeaders headers;
-    const QString lastModified = httpDateText(modified);
-    headers.set(u"Last-Modified"_s, lastModified);
     int code = 200;
     // The rest of another file would be no use to the client.
     const QString condition = request->valueForHeaderName(u"If-Range"_s);

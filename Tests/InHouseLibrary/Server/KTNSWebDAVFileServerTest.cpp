@@ -93,6 +93,8 @@ TEST_F(KTNSWebDAVFileServerTest, SendsThePartOfAFileThatIsAskedFor) {
     const qsizetype start = answer.indexOf("Last-Modified: ") + 15;
     const QByteArray date = answer.mid(start, answer.indexOf('\r', start) - start);
     EXPECT_TRUE(date.endsWith(" GMT"));
+    // Browsers would go on with the file that they have, for as long as they like.
+    EXPECT_TRUE(answer.contains("Cache-Control: no-cache\r\n"));
     EXPECT_EQ(status(ask("GET /f.txt", {}, "If-Modified-Since: " + date + "\r\n")), 304);
     EXPECT_EQ(status(ask("GET /f.txt", {}, "Range: bytes=5-\r\nIf-Range: " + date + "\r\n")), 206);
     EXPECT_EQ(status(ask("GET /f.txt", {}, "Range: bytes=5-\r\nIf-Range: another\r\n")), 200);
