@@ -69,8 +69,9 @@ void MemoSharing::startSecureServer() {
     m_secureServer->setAutomaticIdentityFromHostName(true);
     m_secureServer->startWithCompletion([weak = std::weak_ptr(m_secureServer)](const Error &error) {
         const auto self = weak.lock();
-        if (!self || error.domain() != PosixErrorDomain || self->port() == otherSecurePort)
+        if (!self || error.domain() != PosixErrorDomain)
             return;
+        // It may have that one from before, and somebody else may use it now.
         self->setPort(otherSecurePort);
         self->startWithMaxRetries(5, true);
     });

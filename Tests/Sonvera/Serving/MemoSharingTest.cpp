@@ -4,6 +4,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Network/HttpTransfer.h"
+#include "Platform/Network/ServerSocket.h"
 #include "Sonvera/Information/InfoViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
@@ -127,5 +128,21 @@ TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
     setSharing(false);
     EXPECT_EQ(server->state(), KTNSHTTPServer::Stopped);
     EXPECT_EQ(status(), 0);
+}
+
+TEST_F(MemoSharingTest, HttpsComesBackAlsoWhileAnotherProgramHasItsPort) {
+    UserDefaults::setWebDAVPassword(u"known"_s);
+    const auto secure = SVWebDAVRecordingServer::sharedHTTPSServer();
+    // As after it was shared before.
+    constexpr quint16 port = 8443;
+    secure->setPort(port);
+    const auto other = ServerListener::open({.port = port}, [](const auto &) {});
+    setSharing(true);
+    EXPECT_TRUE(waitFor([&] {
+        settle(1);
+        return secure->state() == KTNSHTTPServer::Running;
+    }));
+    EXPECT_GT(secure->port(), port);
+    setSharing(false);
 }
 } // namespace
