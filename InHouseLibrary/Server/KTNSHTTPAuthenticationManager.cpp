@@ -3,16 +3,21 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Server/KTNSHTTPConnection.h"
+#include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QMessageAuthenticationCode>
 #include <QRandomGenerator>
 
+#include <cmath>
+
 namespace {
 constexpr double nonceLife = 600;
 /// A client may use a count again for what it asks for at the same time.
 constexpr double sameCountLife = 30;
+/// Wrong logins of a client that has given up.
+constexpr double secondsUntilForgotten = 3600;
 
 const QString authorizationField = u"Authorization"_s;
 
@@ -57,9 +62,45 @@ QString KTNSHTTPAuthenticationManager::passwordForUser(const QString &user) {
 }
 
 bool KTNSHTTPAuthenticationManager::isValidAuthenticationForRequest(const KTNSHTTPRequest::Pointer &request) {
-    if (shouldUseDigestAuthenticationForRequest(request))
-        return digestLogin(request) == Login::Valid;
-    return !shouldUseBasicAuthenticationForRequest(request) || isBasicLogin(request);
+    const bool usesDigest = shouldUseDigestAuthenticationForRequest(request);
+    if (!usesDigest && !shouldUseBasicAuthenticationForRequest(request))
+        return true;
+    // One after the other, however many come at once.
+    const std::lock_guard lock(monitor());
+    if (!hasLogin(request) || secondsUntilNextLogin(request) > 0)
+        return false;
+    const Login login = usesDigest              ? digestLogin(request)
+                        : isBasicLogin(request) ? Login::Valid
+                                                : Login::Refused;
+    const auto connection = request->connection();
+    const QByteArray client = connection ? connection->clientAddress() : QByteArray();
+    const double now = MainLoop::shared().uptime();
+    if (login == Login::Valid) {
+        m_wrongLogins.remove(client);
+    } else if (login == Login::Refused && !m_singlePassword.isEmpty()) {
+        m_wrongLogins.removeIf([&](std::pair<const QByteArray &, WrongLogins &> one) {
+            return now - one.second.last > secondsUntilForgotten;
+        });
+        WrongLogins &wrong = m_wrongLogins[client];
+        wrong = {wrong.count + 1, now};
+    }
+    return login == Login::Valid;
+}
+
+/// Whether it has one that could be right: clients may try another scheme first.
+bool KTNSHTTPAuthenticationManager::hasLogin(const KTNSHTTPRequest::Pointer &request) {
+    const QString scheme = shouldUseDigestAuthenticationForRequest(request) ? u"Digest "_s : u"Basic "_s;
+    return request->valueForHeaderName(authorizationField).startsWith(scheme, Qt::CaseInsensitive);
+}
+
+int KTNSHTTPAuthenticationManager::secondsUntilNextLogin(const KTNSHTTPRequest::Pointer &request) {
+    const auto connection = request->connection();
+    if (!connection || !hasLogin(request))
+        return 0;
+    const std::lock_guard lock(monitor());
+    const WrongLogins wrong = m_wrongLogins.value(connection->clientAddress());
+    const double passed = MainLoop::shared().uptime() - wrong.last;
+    return int(std::ceil(std::max(KTNSLockCodesManager::secondsAfterWrongCodes(wrong.count) - passed, 0.0)));
 }
 
 KTNSHTTPAuthenticationManager::Login KTNSHTTPAuthenticationManager::digestLogin(

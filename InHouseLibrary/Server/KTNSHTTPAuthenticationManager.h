@@ -12,6 +12,9 @@ public:
     KTNSHTTPAuthenticationManager();
 
     bool isValidAuthenticationForRequest(const KTNSHTTPRequest::Pointer &request);
+    /// From the fourth wrong login on, the next one from there isn't looked at for so long. 0 for a request
+    /// without a login.
+    int secondsUntilNextLogin(const KTNSHTTPRequest::Pointer &request);
     /// Answers with what the client needs to log in.
     void replyUnauthorizedRequest(const KTNSHTTPRequest::Pointer &request);
 
@@ -39,6 +42,7 @@ protected:
 
 private:
     enum class Login { Refused, Outdated, Valid };
+    bool hasLogin(const KTNSHTTPRequest::Pointer &request);
     Login digestLogin(const KTNSHTTPRequest::Pointer &request);
     bool isBasicLogin(const KTNSHTTPRequest::Pointer &request);
     QString newNonce() const;
@@ -60,4 +64,10 @@ private:
     QString m_singleUser, m_singlePassword;
     /// By the nonces.
     QHash<QString, Uses> m_uses;
+    struct WrongLogins {
+        int count = 0;
+        double last = 0;
+    };
+    /// By the clients' addresses, until a right one comes.
+    QHash<QByteArray, WrongLogins> m_wrongLogins;
 };

@@ -57,6 +57,8 @@ const char *reasonPhrase(int code) {
         return "Range Not Satisfiable";
     case 423:
         return "Locked";
+    case 429:
+        return "Too Many Requests";
     case 431:
         return "Request Header Fields Too Large";
     case 500:

@@ -38,6 +38,8 @@ public:
     void open();
     /// From any thread. An answer that is being sent is cut off.
     void close() { closeWithError({}); }
+    /// Of the device, or its network.
+    QByteArray clientAddress() const { return m_socket->clientAddress(); }
     void closeWithError(const Error &error);
     /// After the current request.
     void closeAfterWriting() { m_closesAfterRequest = true; }

@@ -114,6 +114,14 @@ void KTNSHTTPServer::admit(const Connection &connection, const Request &request)
         connection->replyWithStatusCode(403);
         return;
     }
+    if (const int seconds = m_authenticationManager->secondsUntilNextLogin(request)) {
+        HttpHeaders headers;
+        headers.set(u"Retry-After"_s, QString::number(seconds));
+        headers.set(u"Content-Type"_s, u"text/plain; charset=utf-8"_s);
+        connection->replyWithStatusCode(429, headers,
+            KTNSData64::dataWithData(format(localizedText(u"Serving-WrongLogins"_s), seconds).toUtf8()));
+        return;
+    }
     if (!m_authenticationManager->isValidAuthenticationForRequest(request)) {
         logger()->info("%p: Authentication failed", address(connection));
         report(AuthenticationFailed);

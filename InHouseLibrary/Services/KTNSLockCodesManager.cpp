@@ -81,12 +81,17 @@ void KTNSLockCodesManager::noteCode(bool isRight) {
     m_defaultStorage.writeSoon();
 }
 
+double KTNSLockCodesManager::secondsAfterWrongCodes(int wrongCodes) {
+    const int waits = wrongCodes - freeTries;
+    return waits <= 0 ? 0
+                      : std::min(std::ldexp(firstWaitSeconds, std::min(waits, 10) - 1), longestWaitSeconds);
+}
+
 int KTNSLockCodesManager::secondsUntilNextCode() const {
-    const int waits = m_defaultStorage.value(wrongCodesKey).toInt() - freeTries;
+    const double wait = secondsAfterWrongCodes(m_defaultStorage.value(wrongCodesKey).toInt());
     const QVariant last = m_defaultStorage.value(wrongCodeDateKey);
-    if (waits <= 0 || !isDate(last))
+    if (wait <= 0 || !isDate(last))
         return 0;
-    const double wait = std::min(std::ldexp(firstWaitSeconds, std::min(waits, 10) - 1), longestWaitSeconds);
     const double passed = Date::now().secondsSince(last.value<Date>());
     // A clock that was set back: else nobody could enter a code before it's as late again.
     if (passed < 0)

@@ -102,6 +102,7 @@ public:
     void noteCode(bool isRight);
     /// How long, in whole seconds.
     int secondsUntilNextCode() const;
+    static double secondsAfterWrongCodes(int wrongCodes);
 
     void didValidateLockCodeForCodeKey(const QString &codeKey);
     /// True without a code.

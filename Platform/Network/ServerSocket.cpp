@@ -62,6 +62,8 @@ public:
         m_places->free.signal();
     }
 
+    QByteArray clientAddress() const override { return address; }
+
     const QByteArray address;
     /// When something was read or written.
     std::atomic<Clock::time_point> lastProgress = Clock::now();

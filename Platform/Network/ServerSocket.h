@@ -14,6 +14,9 @@ class ServerSocket {
 public:
     virtual ~ServerSocket() = default;
 
+    /// Tells the client's device from others, or its network where that has an IPv6 prefix.
+    virtual QByteArray clientAddress() const = 0;
+
     /// What has arrived, as soon as something has: 0 bytes stand for the end, nothing for a failure or when
     /// the time is up.
     virtual std::optional<size_t> read(void *bytes, size_t size,

@@ -15,6 +15,7 @@ public:
         , m_ended(ended) {}
     ~MemorySocket() override { m_ended.signal(); }
 
+    QByteArray clientAddress() const override { return "memory"; }
     std::optional<size_t> read(void *bytes, size_t size, QDeadlineTimer, Error *) override {
         if (m_pieces.isEmpty())
             return 0;

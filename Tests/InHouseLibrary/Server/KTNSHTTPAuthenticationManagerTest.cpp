@@ -68,6 +68,30 @@ TEST_F(KTNSHTTPAuthenticationManagerTest, LetsInWhoKnowsThePassword) {
         EXPECT_TRUE(ask(fields).contains("WWW-Authenticate: Basic realm=\"iOS\"")) << fields;
 }
 
+TEST_F(KTNSHTTPAuthenticationManagerTest, WrongLoginsHaveToWait) {
+    const QString nonce = newNonce();
+    MainLoop::shared().advance(599);
+    const QByteArray outdated = login(nonce, "1"), wrong = login(newNonce(), "1", "wrong");
+    MainLoop::shared().advance(1);
+    // No guesses.
+    for (int i = 0; i < 9; ++i)
+        for (const QByteArray &fields : {QByteArray(), outdated, QByteArray("Authorization: Basic YTpi\r\n")})
+            EXPECT_TRUE(ask(fields).contains(" 401 "));
+    for (int i = 0; i < 4; ++i)
+        EXPECT_TRUE(ask(wrong).contains(" 401 "));
+    const QByteArray right = login(newNonce(), "1");
+    for (const QByteArray &fields : {wrong, right})
+        EXPECT_TRUE(ask(fields).contains("Retry-After: 5\r\n"));
+    EXPECT_TRUE(ask({}).contains(" 401 "));
+    MainLoop::shared().advance(5);
+    EXPECT_TRUE(ask(wrong).contains(" 401 "));
+    EXPECT_TRUE(ask(right).contains("Retry-After: 10\r\n"));
+    MainLoop::shared().advance(10);
+    EXPECT_TRUE(ask(right).contains(" 200 OK"));
+    EXPECT_TRUE(ask(wrong).contains(" 401 "));
+    EXPECT_TRUE(ask(login(newNonce(), "1")).contains(" 200 OK"));
+}
+
 TEST_F(KTNSHTTPAuthenticationManagerTest, AsksAgainWithoutAskingTheUser) {
     const QString nonce = newNonce();
     // Another client that begins in the same second counts for itself.
