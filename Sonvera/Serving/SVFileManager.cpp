@@ -135,11 +135,10 @@ QHash<const Recording *, QString> SVFileManager::givenNames() const {
     return names;
 }
 
-bool SVFileManager::isBeingRecorded(const Url &url) const {
-    const auto recording = recordingForURL(url);
-    if (recording && recording->containsSourceFileDescriptions())
+bool SVFileManager::isBeingRecorded(const Recording::Pointer &recording) {
+    if (recording->containsSourceFileDescriptions())
         return true;
-    if (!recording || recording->fileLock()->takeIfFree())
+    if (recording->fileLock()->takeIfFree())
         return false;
     bool isRecorded = false;
     MainLoop::shared().runNow([&] {
@@ -148,17 +147,26 @@ bool SVFileManager::isBeingRecorded(const Url &url) const {
     return isRecorded;
 }
 
+bool SVFileManager::isBeingWritten(const Recording::Pointer &recording) {
+    return recording->convertionProgress() || recording->repairProgress() || isBeingRecorded(recording);
+}
+
 KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
     const QStringList parts = partsOf(url);
     if (isPictures(parts) && parts.size() == 2)
         return KTNSData64::dataWithContentsOfMappedFile(
             Bookmark::absoluteImageFilePathFromFileName(parts.last()));
-    if (const auto recording = recordingForURL(url)) {
-        // Only for the opening: whoever saves the memo meanwhile puts another file in its place.
-        const MemoFileAccess access = recording->coordinateReadingURLError();
-        return access ? KTNSData64::dataWithContentsOfMappedFile(access.url().path()) : KTNSData64();
-    }
-    return hasPlaceholder(nameOf(url)) ? KTNSData64::data() : KTNSData64();
+    const auto recording = recordingForURL(url);
+    if (!recording)
+        return hasPlaceholder(nameOf(url)) ? KTNSData64::data() : KTNSData64();
+    KTNSData64 data;
+    // A conversion keeps it to itself for minutes, but leaves it as it is until the new file is there.
+    if (recording->convertionProgress())
+        data = KTNSData64::dataWithContentsOfMappedFile(recording->currentURL().path());
+    if (data.isNull())
+        if (const MemoFileAccess access = recording->coordinateReadingURLError())
+            data = KTNSData64::dataWithContentsOfMappedFile(access.url().path());
+    return data;
 }
 
 QVariantMap SVFileManager::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
@@ -353,9 +361,9 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
 
 SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &to, ExistingItem existing) {
     const auto recording = recordingForURL(from);
-    if (const Result result = !recording                                    ? Result::Refused
-                              : recording->containsSourceFileDescriptions() ? Result::InUse
-                                                                            : canCreateFile(to, existing);
+    if (const Result result = !recording                  ? Result::Refused
+                              : isBeingWritten(recording) ? Result::InUse
+                                                          : canCreateFile(to, existing);
         result != Result::Done)
         return result;
     const QString copy = files().createTemporaryFolder(recording->currentURL().path());
@@ -379,7 +387,7 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
     // The sound stays what it is.
     if (!recording || Paths::pathExtension(name).compare(recording->format(), Qt::CaseInsensitive) != 0)
         return Result::Refused;
-    if (recording->containsSourceFileDescriptions())
+    if (isBeingWritten(recording))
         return Result::InUse;
     auto replaced = recordingForURL(to);
     if (replaced == recording)

@@ -23,7 +23,7 @@ public:
     /// Null when there is none.
     Recording::Pointer recordingForURL(const Url &url) const;
     /// Whether its file can't be read before that ends.
-    bool isBeingRecorded(const Url &url) const;
+    static bool isBeingRecorded(const Recording::Pointer &recording);
     /// Null when there is no such file. Nobody has to wait for whoever reads it.
     KTNSData64 dataWithContentsOfURL(const Url &url) const;
 
@@ -51,6 +51,8 @@ protected:
 private:
     Recording::Pointer recordingNamed(const QString &name) const;
     static bool isInUse(const Recording::Pointer &recording);
+    /// By whoever keeps its file for minutes or hours: nobody waits for that.
+    static bool isBeingWritten(const Recording::Pointer &recording);
     Result erase(const Recording::Pointer &recording);
     /// Lets another memo have the name.
     Result makeWay(const Recording::Pointer &present, ExistingItem existing);

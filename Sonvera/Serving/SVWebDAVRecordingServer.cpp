@@ -81,8 +81,9 @@ void SVWebDAVRecordingServer::startProcessingRequest(const Request &request, con
 // The page
 
 void SVWebDAVRecordingServer::startProcessingGetOrHead(const Request &request, const Connection &connection) {
-    if (m_memos->isBeingRecorded(localURLForRemoteURL(request->url())))
-        connection->replyWithStatusCode(423);
+    const auto recording = m_memos->recordingForURL(localURLForRemoteURL(request->url()));
+    if (recording && SVFileManager::isBeingRecorded(recording))
+        replyWithPage(connection, 423, pageOfMemos(localizedText(u"Serving-InUse"_s)));
     else
         KTNSWebDAVFileServer::startProcessingGetOrHead(request, connection);
 }
@@ -114,7 +115,7 @@ QString SVWebDAVRecordingServer::pageOfMemos(const QString &notice) const {
     static const QString report = between(page, u"notice"_s, u"end of notice"_s);
     QString rows;
     for (const auto &recording : m_list->arrayCopy()) {
-        if (recording->containsSourceFileDescriptions())
+        if (SVFileManager::isBeingRecorded(recording))
             continue;
         const Url url = Url::fromString(u"/"_s + KT_stringBySanitizingURLFileName(recording->fileName()));
         const QVariantMap attributes = m_memos->attributesOfItemAtURL(url);

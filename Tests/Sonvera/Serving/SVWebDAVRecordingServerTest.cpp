@@ -154,6 +154,35 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoThatIsGoneOnWithStaysInTheListButCannot
     EXPECT_EQ(titles(), QStringList{u"Walk"_s});
 }
 
+TEST_F(SVWebDAVRecordingServerTest, NobodyWaitsForWhoRecordsOrConvertsAMemo) {
+    const auto memo = list->arrayCopy().first();
+    const auto coordinator = RecordingAudioManager::sharedRecordingAudioManager();
+    coordinator->setRecordingList(list);
+    const auto expectRefusal = [&] {
+        for (const char *line : {"COPY /Walk.m4a", "MOVE /Walk.m4a"})
+            EXPECT_EQ(ask(line, {}, "Destination: /Run.m4a\r\n"), 423) << line;
+    };
+    MemoFileLock::Hold hold = memo->fileLock()->take();
+    coordinator->setRecording(memo, RecordingAudioManager::RecordingMode);
+    expectRefusal();
+    EXPECT_EQ(ask("GET /Walk.m4a"), 423);
+    EXPECT_TRUE(body().contains("open on the device"));
+    EXPECT_EQ(ask("GET /"), 200);
+    EXPECT_FALSE(body().contains("Walk"));
+    EXPECT_EQ(served(), QStringList{u"Walk.m4a"_s});
+    coordinator->setRecording(nullptr);
+
+    const auto conversion = memo->convertToAAC(8000);
+    ASSERT_TRUE(conversion);
+    expectRefusal();
+    EXPECT_EQ(ask("GET /Walk.m4a"), 200);
+    EXPECT_GT(body().size(), 1000);
+    conversion->cancel();
+    hold = nullptr;
+    finishMemoWork();
+    EXPECT_EQ(ask("MOVE /Walk.m4a", {}, "Destination: /Run.m4a\r\n"), 201);
+}
+
 // Who mirrors a folder here deletes each memo whose name the folder doesn't have.
 TEST_F(SVWebDAVRecordingServerTest, ListsMemosUnderTheNamesThatClientsGaveThem) {
     ASSERT_EQ(ask("PUT /Why%3F.m4a", sound("m4a")), 201);
