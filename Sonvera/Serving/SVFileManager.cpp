@@ -61,6 +61,16 @@ QVariantMap named(QVariantMap attributes, const QString &name) {
 bool isServed(const Recording &recording) {
     return !recording.isDeleted() && !recording.fileName().isEmpty();
 }
+
+/// File names have "_" for the colons of a title, such as the time's.
+QString withColonsOf(const QString &former, QString title) {
+    for (qsizetype at = former.indexOf(u':'); at >= 0; at = former.indexOf(u':', at + 1)) {
+        // Only between the same neighbours, so that other ones stay what they are.
+        const QString known = former.mid(at - 1, 3);
+        title.replace(QString(known).replace(u':', u'_'), known);
+    }
+    return title;
+}
 } // namespace
 
 // What there is
@@ -217,8 +227,10 @@ std::optional<QStringList> SVFileManager::doContentsOfDirectory(
                 given.value(recording.get(), recording->fileName()).normalized(QString::NormalizationForm_C);
             add(recordingNamed(name) == recording ? name : recording->fileName(), attributes);
         }
+        // Macs take names that begin so for what they keep beside files, and never send it.
         for (const QString &name : placeholders())
-            add(name, placeholderAttributes());
+            if (!name.startsWith(u'.'))
+                add(name, placeholderAttributes());
         add(Bookmark::relativeImageFilePath(), files().attributesOfItem(Bookmark::absoluteImagesFilePath()));
     } else if (isPictures(parts) && parts.size() == 1) {
         const QString folder = Bookmark::absoluteImagesFilePath();
@@ -396,7 +408,8 @@ SVFileManager::Result SVFileManager::renameRecording(const Url &from, const Url 
         return Result::Exists;
     if (replaced && isInUse(replaced))
         return Result::InUse;
-    const QString former = recording->title(), title = Paths::deletingPathExtension(name);
+    const QString former = recording->title(),
+                  title = withColonsOf(former, Paths::deletingPathExtension(name));
     // While the other one has the name, the file gets a similar one.
     recording->setTitle(title);
     Result result = recording->commitSynchronously(true) ? Result::Done : Result::Failed;

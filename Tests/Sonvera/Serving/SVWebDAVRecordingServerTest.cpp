@@ -115,6 +115,10 @@ TEST_F(SVWebDAVRecordingServerTest, UploadsBecomeMemos) {
     EXPECT_EQ(ask("PUT /Later.m4a", sound("m4a")), 200);
     EXPECT_EQ(list->arrayCopy().size(), 3);
     EXPECT_EQ(served().count(u"Later.m4a"_s), 1);
+    // Macs do so for files that they never send.
+    EXPECT_EQ(ask("PUT /._Later.m4a"), 201);
+    EXPECT_EQ(ask("PROPFIND /._Later.m4a", {}, "Depth: 0\r\n"), 207);
+    EXPECT_FALSE(served().contains(u"._Later.m4a"_s));
 }
 
 // Who mirrors the memos would delete what an incomplete list leaves out.
@@ -267,6 +271,12 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     EXPECT_EQ(titles(), QStringList{"Run é"});
     EXPECT_EQ(ask("GET /Walk.m4a"), 404);
     EXPECT_EQ(ask("GET /Run%20%C3%A9.m4a"), 200);
+    // File names have no colons.
+    list->arrayCopy().first()->setTitle(u"Memo 9:05:30"_s);
+    ASSERT_TRUE(list->arrayCopy().first()->commitSynchronously(true));
+    EXPECT_EQ(ask("MOVE /Memo%209_05_30.m4a", {}, "Destination: /New_plan%209_05_30.m4a\r\n"), 201);
+    EXPECT_EQ(titles(), QStringList{"New_plan 9:05:30"});
+    EXPECT_EQ(ask("MOVE /New_plan%209_05_30.m4a", {}, "Destination: /Run%20%C3%A9.m4a\r\n"), 201);
     EXPECT_EQ(ask("MOVE /Run%20%C3%A9.m4a", {}, "Destination: /Run.wav\r\n"), 403);
     EXPECT_EQ(ask("COPY /Run%20%C3%A9.m4a", {}, "Destination: /Copy.m4a\r\n"), 201);
     EXPECT_EQ(ask("COPY /Run%20%C3%A9.m4a", {}, "Destination: /Old.m4a\r\n"), 201);
