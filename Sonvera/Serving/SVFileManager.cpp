@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/DiskRoom.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
@@ -378,7 +379,11 @@ SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &t
                                                           : canCreateFile(to, existing);
         result != Result::Done)
         return result;
-    const QString copy = files().createTemporaryFolder(recording->currentURL().path());
+    const QString path = recording->currentURL().path();
+    if (!leavesRoomForRecordings(
+            path, files().attributesOfItem(path).value(FileAttribute::size).toULongLong()))
+        return Result::NoRoom;
+    const QString copy = files().createTemporaryFolder(path);
     const MemoFileAccess access = recording->coordinateReadingURLError();
     const bool isCopied = access && files().copyItem(access.url().path(), copy + u"/copy"_s);
     const Result result = isCopied ? takeFile(copy + u"/copy"_s, to, existing) : Result::Failed;

@@ -14,7 +14,7 @@
 class SVFileManager : public KTNSFileManager {
 public:
     /// What became of a wish. The item is as it was unless it's Done.
-    enum class Result { Done, Refused, InUse, NoSound, Exists, Failed };
+    enum class Result { Done, Refused, InUse, NoSound, Exists, NoRoom, Failed };
 
     void init(const RecordingList::Pointer &list) { m_list = list; }
     /// Of memos that have gone, behind the scan that was asked for last.

@@ -24,6 +24,8 @@ int statusFor(SVFileManager::Result result, int done) {
         return 415;
     case SVFileManager::Result::Exists:
         return 412;
+    case SVFileManager::Result::NoRoom:
+        return 507;
     case SVFileManager::Result::Failed:
         break;
     }

@@ -11,6 +11,7 @@
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/MemorySocket.h"
+#include "Tests/Support/SimulatedDisks.h"
 #include "Tests/Support/Sounds.h"
 
 #include <QDir>
@@ -185,6 +186,12 @@ TEST_F(SVWebDAVRecordingServerTest, NobodyWaitsForWhoRecordsOrConvertsAMemo) {
     hold = nullptr;
     finishMemoWork();
     EXPECT_EQ(ask("MOVE /Walk.m4a", {}, "Destination: /Run.m4a\r\n"), 201);
+}
+
+TEST_F(SVWebDAVRecordingServerTest, CopiesLeaveRoomForRecordings) {
+    const SmallDisk disk(Containers::documents(), 400'000'000);
+    EXPECT_EQ(ask("COPY /Walk.m4a", {}, "Destination: /Run.m4a\r\n"), 507);
+    EXPECT_EQ(titles(), QStringList{u"Walk"_s});
 }
 
 // Who mirrors a folder here deletes each memo whose name the folder doesn't have.
