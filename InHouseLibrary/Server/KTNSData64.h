@@ -33,12 +33,15 @@ public:
     /// Whether somebody has written into the file since it was opened: what was read before and what comes
     /// now don't belong together.
     bool hasChanged() const;
+    /// Until the last copy has gone.
+    void keep(std::shared_ptr<const void> hold) { m_hold = std::move(hold); }
 
 private:
     struct Source;
     void checkRange(KTRange64 range) const;
 
     std::shared_ptr<const Source> m_file;
+    std::shared_ptr<const void> m_hold;
     QByteArray m_bytes;
     KTRange64 m_range;
 };

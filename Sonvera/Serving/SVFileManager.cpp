@@ -14,6 +14,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoReaders.h"
 
 namespace {
 /// As long as a client may hold a lock without saying so again.
@@ -170,6 +171,8 @@ KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
     const auto recording = recordingForURL(url);
     if (!recording)
         return hasPlaceholder(nameOf(url)) ? KTNSData64::data() : KTNSData64();
+    // Saves that can wait do so until the client has all of it.
+    const auto reading = readMemo(recording->uid());
     KTNSData64 data;
     // A conversion keeps it to itself for minutes, but leaves it as it is until the new file is there.
     if (recording->convertionProgress())
@@ -177,6 +180,7 @@ KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
     if (data.isNull())
         if (const MemoFileAccess access = recording->coordinateReadingURLError())
             data = KTNSData64::dataWithContentsOfMappedFile(access.url().path());
+    data.keep(reading);
     return data;
 }
 
@@ -384,7 +388,9 @@ SVFileManager::Result SVFileManager::copyRecording(const Url &from, const Url &t
             path, files().attributesOfItem(path).value(FileAttribute::size).toULongLong()))
         return Result::NoRoom;
     const QString copy = files().createTemporaryFolder(path);
-    const MemoFileAccess access = recording->coordinateReadingURLError();
+    // The copy should say what the memo says.
+    const bool isSaved = recording->commitSynchronously(true);
+    const MemoFileAccess access = isSaved ? recording->coordinateReadingURLError() : MemoFileAccess();
     const bool isCopied = access && files().copyItem(access.url().path(), copy + u"/copy"_s);
     const Result result = isCopied ? takeFile(copy + u"/copy"_s, to, existing) : Result::Failed;
     files().removeItem(copy);

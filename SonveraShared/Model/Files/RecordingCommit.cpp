@@ -13,6 +13,7 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoReaders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/RecordingList.h"
@@ -122,18 +123,25 @@ bool Recording::isFileUnsaved() const {
 void Recording::saveFileWhenFree() {
     if (!isFileUnsaved())
         return;
-    if (const MemoFileLock::Hold hold = m_fileLock->takeIfFree()) {
+    // Some formats are changed in place.
+    const bool isRead = hasMemoReaders(uid());
+    if (const MemoFileLock::Hold hold = isRead ? nullptr : m_fileLock->takeIfFree()) {
         saveFile(hold);
         return;
     }
     noteUnsavedBookmarks();
     if (Error error; database() && !commitRow(&error))
         saveFailed(error);
-    if (!m_isSaveWaiting.exchange(true))
-        m_fileLock->whenFree([self = sharedFrom(this)] {
-            self->m_isSaveWaiting = false;
-            self->saveFileWhenFree();
-        });
+    if (m_isSaveWaiting.exchange(true))
+        return;
+    const auto again = [self = sharedFrom(this)] {
+        self->m_isSaveWaiting = false;
+        self->saveFileWhenFree();
+    };
+    if (isRead)
+        whenMemoIsUnread(uid(), again);
+    else
+        m_fileLock->whenFree(again);
 }
 
 void Recording::saveFileLater(double seconds) {

@@ -188,6 +188,32 @@ TEST_F(SVWebDAVRecordingServerTest, NobodyWaitsForWhoRecordsOrConvertsAMemo) {
     EXPECT_EQ(ask("MOVE /Walk.m4a", {}, "Destination: /Run.m4a\r\n"), 201);
 }
 
+TEST_F(SVWebDAVRecordingServerTest, DownloadsEndBeforeAMemoIsSavedInTheBackground) {
+    const auto memo = list->arrayCopy().first();
+    const auto memos = make<SVFileManager>(list);
+    const auto title = [&] {
+        return RecordingFile::recordingFileWithURL(memo->currentURL())
+            ->loadMetadataAndReturnError()
+            .value(RecordingFileMetadataKeyTitle)
+            .toString();
+    };
+    const Url url = Url::fromString(u"/Walk.m4a"_s);
+    KTNSData64 download = memos->dataWithContentsOfURL(url);
+    memo->setTitle(u"Run"_s);
+    memo->commit();
+    finishMemoWork();
+    EXPECT_FALSE(download.hasChanged());
+    EXPECT_NE(title(), u"Run"_s);
+    download = {};
+    finishMemoWork();
+    EXPECT_EQ(title(), u"Run"_s);
+    // Who sends or copies it needs it now.
+    download = memos->dataWithContentsOfURL(Url::fromString(u"/Run.m4a"_s));
+    memo->setTitle(u"Swim"_s);
+    EXPECT_TRUE(memo->commitSynchronously(true));
+    EXPECT_EQ(title(), u"Swim"_s);
+}
+
 TEST_F(SVWebDAVRecordingServerTest, CopiesLeaveRoomForRecordings) {
     const SmallDisk disk(Containers::documents(), 400'000'000);
     EXPECT_EQ(ask("COPY /Walk.m4a", {}, "Destination: /Run.m4a\r\n"), 507);
