@@ -26,6 +26,8 @@ constexpr int timeoutMilliseconds = 5000;
 constexpr int mostTries = 150;
 /// More than a command line can hold.
 constexpr qint64 longestMessage = 64 << 20;
+/// Longer ones are sent with their size only.
+constexpr qint64 longestPlainMessage = 1 << 20;
 
 // Socket paths hold 107 bytes, so the home folder's name can't be part of one.
 QString socketName() {
@@ -91,25 +93,34 @@ struct SingleInstance::Private {
     void read(QLocalSocket *socket) {
         if (socket->bytesAvailable() > longestMessage)
             return socket->abort();
-        // Thousands of names come in many parts; they are read once.
-        QDataStream whole(socket);
-        whole.startTransaction();
+        QDataStream stream(socket);
+        stream.startTransaction();
         quint32 size = 0;
-        whole >> size;
-        const bool isWhole = whole.status() == QDataStream::Ok && socket->bytesAvailable() >= qint64(size);
-        whole.rollbackTransaction();
-        if (!isWhole)
+        quint16 next = 0;
+        stream >> size >> next;
+        const bool isComing = stream.status() != QDataStream::Ok;
+        stream.rollbackTransaction();
+        if (isComing)
             return;
-        QByteArray message;
-        whole.resetStatus();
-        whole >> message;
-        QDataStream stream(message);
+        // A plain message begins with the folder, an absolute path or nothing, and a sized one with its size, which
+        // the length of the folder follows.
+        const bool isPlain = next == u'/' || size == 0 || size == 0xffffffff;
+        // Thousands of names come in many parts; with their size they are read once.
+        if (!isPlain && socket->bytesAvailable() < qint64(sizeof size) + size)
+            return;
         QString folder;
         QStringList arguments;
         QByteArray activation;
+        stream.resetStatus();
+        stream.startTransaction();
+        if (!isPlain)
+            stream >> size;
         stream >> folder >> arguments >> activation;
-        if (stream.status() != QDataStream::Ok)
-            return socket->abort();
+        if (!stream.commitTransaction()) {
+            if (!isPlain)
+                socket->abort();
+            return;
+        }
         socket->write("\x06", 1);
         socket->disconnectFromServer();
         takeActivationToken(activation);
@@ -140,29 +151,38 @@ SingleInstance::Start SingleInstance::begin(const QStringList &arguments) {
     if (d->lock < 0 || d->isAlone())
         return d->listen();
 
+    QByteArray plain, sized;
+    QDataStream fields(&plain, QIODevice::WriteOnly);
+    fields << QDir::currentPath() << arguments << qgetenv(activationTokenKey);
+    QDataStream whole(&sized, QIODevice::WriteOnly);
+    whole << plain;
+    // After an update with the window open, the one that runs may know only one of the forms. It hangs up on a plain
+    // message, or waits in vain for more of a sized one, so that comes last.
+    QList<QByteArray> messages = {sized};
+    if (plain.size() <= longestPlainMessage)
+        messages.prepend(plain);
     QLocalSocket socket;
-    QByteArray message;
-    QDataStream stream(&message, QIODevice::WriteOnly);
-    stream << QDir::currentPath() << arguments << qgetenv(activationTokenKey);
-    // The first one may hold the lock and not listen yet, or not any more.
-    for (int tries = 0; tries < mostTries && socket.state() != QLocalSocket::ConnectedState; ++tries) {
-        char path[108];
-        const ssize_t length = ::pread(d->lock, path, sizeof path, 0);
-        if (length > 0)
-            socket.connectToServer(QFile::decodeName(QByteArray(path, length)));
-        if (length > 0 && socket.waitForConnected(timeoutMilliseconds))
+    for (const QByteArray &message : messages) {
+        // The first one may hold the lock and not listen yet, or not any more.
+        for (int tries = 0; tries < mostTries && socket.state() != QLocalSocket::ConnectedState; ++tries) {
+            char path[108];
+            const ssize_t length = ::pread(d->lock, path, sizeof path, 0);
+            if (length > 0)
+                socket.connectToServer(QFile::decodeName(QByteArray(path, length)));
+            if (length > 0 && socket.waitForConnected(timeoutMilliseconds))
+                break;
+            if (d->isAlone())
+                return d->listen();
+            ::usleep(100000);
+        }
+        socket.write(message);
+        char answer = 0;
+        if (socket.waitForReadyRead(timeoutMilliseconds) && socket.getChar(&answer))
+            return Start::HandedOver;
+        if (socket.state() == QLocalSocket::ConnectedState)
             break;
-        if (d->isAlone())
-            return d->listen();
-        ::usleep(100000);
     }
-    if (socket.state() != QLocalSocket::ConnectedState)
-        return Start::Unanswered;
-    QDataStream whole(&socket);
-    whole << message;
-    char answer = 0;
-    return socket.waitForReadyRead(timeoutMilliseconds) && socket.getChar(&answer) ? Start::HandedOver
-                                                                                   : Start::Unanswered;
+    return Start::Unanswered;
 }
 
 void SingleInstance::setHandler(std::function<void(const QString &, const QStringList &)> handler) {
