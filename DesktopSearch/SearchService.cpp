@@ -52,6 +52,9 @@ constexpr char Description[] = R"xml(
 constexpr qsizetype MostMatches = 20;
 /// KRunner asks for what is begun to be typed; one letter is everywhere.
 constexpr qsizetype ShortestQuery = 3;
+/// Most words of Chinese, Japanese and Korean have two characters, which come behind all alphabets.
+constexpr qsizetype ShortestEasternQuery = 2;
+constexpr char16_t FirstEasternCharacter = u'\u2e80';
 
 struct Match {
     enum Type { Possible = 30, Exact = 100 };
@@ -108,8 +111,15 @@ void open(const QString &address, const QString &activationToken = {}) {
     program.startDetached();
 }
 
-void openMemo(const QString &uid, const QString &activationToken = {}) {
-    open(u"sonvera:///memos/"_s + percentEncoded(uid, UrlCharacters::unreserved), activationToken);
+/// Without playing it aloud.
+void showMemo(const QString &uid, const QString &activationToken = {}) {
+    open(u"sonvera:///memos/"_s + percentEncoded(uid, UrlCharacters::unreserved) + u"?show"_s,
+        activationToken);
+}
+
+bool isLongEnough(const QString &query) {
+    return query.size() >= ShortestQuery ||
+           (query.size() >= ShortestEasternQuery && query.front() >= FirstEasternCharacter);
 }
 } // namespace
 
@@ -157,11 +167,11 @@ std::optional<QVariantList> SearchService::answerToShell(
         return {{QVariant::fromValue(metas)}};
     }
     if (member == u"ActivateResult") {
-        openMemo(arguments.value(0).toString());
+        showMemo(arguments.value(0).toString());
         return QVariantList();
     }
     if (member == u"LaunchSearch") {
-        open(u"sonvera:///memos"_s);
+        open(u"sonvera:///memos?search="_s + percentEncoded(listAt(0).join(u' '), UrlCharacters::unreserved));
         return QVariantList();
     }
     return {};
@@ -171,9 +181,10 @@ std::optional<QVariantList> SearchService::answerToRunner(
     const QString &member, const QVariantList &arguments) {
     const QString text = arguments.value(0).toString();
     if (member == u"Match") {
-        const bool isLongEnough = text.trimmed().size() >= ShortestQuery;
+        const QStringList words =
+            isLongEnough(text.trimmed()) ? text.simplified().split(u' ') : QStringList();
         QList<Match> matches;
-        for (const FoundMemo &memo : m_index.memosWithWords(isLongEnough ? text.split(u' ') : QStringList()))
+        for (const FoundMemo &memo : m_index.memosWithWords(words))
             matches.append({memo.uid, memo.title, Identity::bundleIdentifier,
                 memo.isInTitle ? Match::Exact : Match::Possible, memo.isInTitle ? 0.8 : 0.5,
                 {{u"subtext"_s, dateOf(memo)}}});
@@ -187,7 +198,7 @@ std::optional<QVariantList> SearchService::answerToRunner(
         return QVariantList();
     }
     if (member == u"Run") {
-        openMemo(text, std::exchange(m_activationToken, {}));
+        showMemo(text, std::exchange(m_activationToken, {}));
         return QVariantList();
     }
     return {};

@@ -132,8 +132,10 @@ void RootViewControllerManager::showMemoList() {
     m_listNavigation->popToRoot();
 }
 
-void RootViewControllerManager::beginSearch() {
+void RootViewControllerManager::beginSearch(const QString &text) {
     showMemoList();
+    if (!text.isEmpty())
+        m_memos->searchController()->setText(text);
     auto *field = m_memos->searchController()->searchBar()->searchTextField();
     field->beginEditing();
     field->selectAll();

@@ -22,7 +22,8 @@ public:
     const std::shared_ptr<DetailViewController> &detailViewController() const { return m_detail; }
     void showMemoList();
     /// The keyboard goes to the list's search.
-    void beginSearch();
+    /// Without a text, that of the last search stays.
+    void beginSearch(const QString &text = {});
     void memosDidLoad();
     /// Gives the keyboard to what one begins with.
     void focusStart();

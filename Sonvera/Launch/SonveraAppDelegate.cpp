@@ -596,6 +596,13 @@ bool SonveraAppDelegate::openURL(const Url &url) {
     const QStringList parts = url.path().split(u'/', Qt::SkipEmptyParts);
     if (parts == QStringList{u"create"_s})
         return continueUserActivity(UserActivityManager::createRecordingActivity());
+    const QString searchKey = u"search="_s;
+    if (parts == QStringList{u"memos"_s} && url.query().startsWith(searchKey)) {
+        // A bracket would begin a tag.
+        const QString words = url.query().sliced(searchKey.size()).replace(u'[', u"\\["_s);
+        m_lock->whenUnlocked([this, words] { m_screens->beginSearch(words); });
+        return true;
+    }
     if (parts == QStringList{u"memos"_s})
         return continueUserActivity(UserActivityManager::listActivity());
     if (parts == QStringList{u"export"_s} && SendScreen::isAvailable()) {
@@ -612,7 +619,9 @@ bool SonveraAppDelegate::openURL(const Url &url) {
         memo = m_list->recordingForFileName(parts.back());
     if (!memo)
         return false;
-    showMemo([this, memo] { m_screens->presentRecordingAndStartPlaying(memo, true); });
+    const bool startsPlaying = url.query() != u"show";
+    showMemo(
+        [this, memo, startsPlaying] { m_screens->presentRecordingAndStartPlaying(memo, startsPlaying); });
     return true;
 }
 

@@ -25,11 +25,18 @@ QString folded(const QString &text) {
 
 QVariantList find(const QVariantList &elements, const std::shared_ptr<RecordingListWithDBStorage> &list,
     const TagList::Search &search, int scope, const KTNSProgress::Pointer &progress) {
-    const QString text = folded(search.text.trimmed());
-    QSet<QString> uids;
-    if (!text.isEmpty() && scope != SearchWithFilterController::Titles && list)
-        uids = list->recordingUIDsContainingText(
-            search.text.trimmed(), KTNSProgress::progressWithParent(progress));
+    using Scope = SearchWithFilterController;
+    struct Word {
+        QString text;
+        /// Memos that have it in their transcripts or bookmarks.
+        QSet<QString> uids;
+    };
+    QList<Word> words;
+    for (const QString &word : search.text.simplified().split(u' ', Qt::SkipEmptyParts))
+        words.append({folded(word),
+            scope != Scope::Titles && list
+                ? list->recordingUIDsContainingText(word, KTNSProgress::progressWithParent(progress))
+                : QSet<QString>()});
     QVariantList found;
     for (const QVariant &element : elements) {
         if (progress->isCanceled())
@@ -37,9 +44,14 @@ QVariantList find(const QVariantList &elements, const std::shared_ptr<RecordingL
         const auto recording = objectOf<Recording>(element);
         if (!search.tags.isEmpty() && !TagList::stringContainsTags(recording->tags(), search.tags))
             continue;
-        const bool hasTitle = scope != SearchWithFilterController::Texts &&
-                              (text.isEmpty() || folded(recording->title()).contains(text));
-        if (text.isEmpty() || hasTitle || uids.contains(recording->uid()))
+        const QString title = scope != Scope::Texts ? folded(recording->title()) : QString();
+        const QString tags = scope == Scope::All
+                                 ? folded(TagList::descriptionForStringWithTags(recording->tags()))
+                                 : QString();
+        const QString uid = recording->uid();
+        if (std::ranges::all_of(words, [&](const Word &word) {
+                return title.contains(word.text) || tags.contains(word.text) || word.uids.contains(uid);
+            }))
             found << element;
     }
     return found;

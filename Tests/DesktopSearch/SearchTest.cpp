@@ -106,6 +106,7 @@ TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
     add(u"Café"_s, Date(1), {u"Holiday"_s});
     add(u"Meeting"_s, Date(2), {}, u"We'll meet in the café at noon"_s);
     add(u"Lecture"_s, Date(3), {}, {}, u"Noon break"_s);
+    add(u"会議のメモ"_s, Date(0));
     const std::pair<QStringList, QStringList> cases[] = {
         {{u"cafe"_s}, {u"Café"_s}},
         {{u"CAFÉ"_s}, {u"Meeting"_s, u"Café"_s}},
@@ -122,6 +123,7 @@ TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
     // What has the text in its title comes first.
     EXPECT_THAT(runnerFinds(u"café"_s), ElementsAre(u"Café"_s, u"Meeting"_s));
     EXPECT_THAT(runnerFinds(u"ca"_s), IsEmpty());
+    EXPECT_THAT(runnerFinds(u"会議"_s), ElementsAre(u"会議のメモ"_s));
 
     const auto metas =
         ask(u"org.gnome.Shell.SearchProvider2"_s, u"GetResultMetas"_s, {QStringList{u"Lecture"_s}});

@@ -98,7 +98,9 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     } cases[] = {
         {u"sonvera:///memos/"_s + uid, true, true},
         {u"sonvera:///files/Documents/%C3%9Cber%201.wav"_s, true, true},
+        {u"sonvera:///memos/"_s + uid + u"?show"_s, true, false},
         {u"SONVERA:///memos"_s, true, false},
+        {u"sonvera:///memos?search=%C3%BCber%20%5B1"_s, true, false},
         {u"sonvera:///memos/unknown"_s, false, false},
         {u"sonvera:///create/more"_s, false, false},
         {u"https:///memos/"_s + uid, false, false},

@@ -191,7 +191,7 @@ TEST_F(FileListViewControllerTest, StaysWhereTheUserHasScrolled) {
     finishWork();
     EXPECT_EQ(screen->objectForRow<Recording>(topRow()), seen) << "the same search";
     screen->searchController()->setText(u"memo 1"_s);
-    EXPECT_TRUE(wait([&] { return screen->rows().size() < 12; }));
+    EXPECT_TRUE(wait([&] { return screen->rows().size() < 13; }));
     EXPECT_EQ(bar->value(), 0);
     screen->searchController()->setText({});
 
@@ -263,6 +263,9 @@ TEST_F(FileListViewControllerTest, Searches) {
         {u"uber"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
         {u"[thesis]"_s, SearchWithFilterController::All, {u"Gravel"_s, u"Über Marta"_s}},
         {u"[thesis] [work] gravel"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
+        {u"bars MARTA  gravel"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
+        {u"bars marta"_s, SearchWithFilterController::Texts, {}},
+        {u"wor voice"_s, SearchWithFilterController::All, {u"Choir"_s}},
         {u"nowhere"_s, SearchWithFilterController::All, {}},
     };
     auto *bar = screen->searchController()->searchBar();
