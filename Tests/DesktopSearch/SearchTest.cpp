@@ -18,6 +18,14 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
+void registerProgram(const QString &program, const QProcessEnvironment &environment) {
+    QProcess registration;
+    registration.setProcessEnvironment(environment);
+    registration.start(sourceFile(u"Scripts/register-with-desktop"_s), {program});
+    EXPECT_TRUE(registration.waitForFinished(-1));
+    EXPECT_EQ(registration.exitCode(), 0) << registration.readAllStandardError().constData();
+}
+
 /// A session bus that starts the program as the desktop's does.
 class SearchTest : public testing::Test {
 protected:
@@ -28,11 +36,7 @@ protected:
         auto environment = QProcessEnvironment::systemEnvironment();
         environment.insert(u"XDG_DATA_HOME"_s, m_folder.path());
         environment.insert(u"PATH"_s, u"/usr/bin:/bin"_s);
-        QProcess registration;
-        registration.setProcessEnvironment(environment);
-        registration.start(sourceFile(u"Scripts/register-with-desktop"_s), {programs + u"/Sonvera"_s});
-        EXPECT_TRUE(registration.waitForFinished(-1));
-        EXPECT_EQ(registration.exitCode(), 0) << registration.readAllStandardError().constData();
+        registerProgram(programs + u"/Sonvera"_s, environment);
 
         QFile configuration(m_folder.filePath(u"bus.conf"_s));
         EXPECT_TRUE(configuration.open(QFile::WriteOnly));
@@ -135,4 +139,51 @@ TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
     Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_s);
     ASSERT_TRUE(Defaults::standard().synchronize());
     EXPECT_THAT(shellFinds({u"noon"_s}), IsEmpty());
+}
+
+TEST(DesktopRegistration, LeavesSoundToItsPlayerAndComesBackAfterAnOlderVersion) {
+    const QTemporaryDir folder;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    for (const QString &name : {u"DATA_HOME"_s, u"STATE_HOME"_s, u"CONFIG_HOME"_s, u"DATA_DIRS"_s}) {
+        ASSERT_TRUE(QDir(folder.path()).mkpath(name + u"/applications"_s));
+        environment.insert(u"XDG_"_s + name, folder.filePath(name));
+    }
+    environment.insert(u"PATH"_s, u"/usr/bin:/bin"_s);
+    QFile player(folder.filePath(u"DATA_DIRS/applications/player.desktop"_s));
+    ASSERT_TRUE(player.open(QFile::WriteOnly));
+    player.write("[Desktop Entry]\nType=Application\nName=Player\nExec=true %U\nMimeType=audio/mpeg;\n");
+    player.close();
+    const auto opens = [&](const QString &type) {
+        QProcess question;
+        question.setProcessEnvironment(environment);
+        question.start(u"xdg-mime"_s, {u"query"_s, u"default"_s, type});
+        EXPECT_TRUE(question.waitForFinished(-1));
+        return QString::fromUtf8(question.readAll()).trimmed();
+    };
+    const QString entry = u"com.vexmora.Sonvera2.desktop"_s;
+    registerProgram(u"/new/Sonvera"_s, environment);
+    EXPECT_EQ(opens(u"audio/mpeg"_s), u"player.desktop"_s);
+    EXPECT_EQ(opens(u"x-scheme-handler/sonvera"_s), entry);
+
+    // Those wrote their own over it. What the user has changed stays.
+    QFile placed(folder.filePath(u"DATA_HOME/applications/"_s + entry));
+    const struct {
+        QByteArray former, change, then;
+    } cases[] = {
+        {"/new/Sonvera", "/old/Sonvera", "Exec=/new/Sonvera %U"},
+        {"Exec=/new/Sonvera %U", "Exec=env A=1 /new/Sonvera %U", "Exec=env A=1 /new/Sonvera %U"},
+        {"env A=1 /new/Sonvera", "my-script", "Exec=my-script %U"},
+    };
+    for (const auto &[former, change, then] : cases) {
+        ASSERT_TRUE(placed.open(QFile::ReadOnly));
+        const QByteArray text = placed.readAll().replace(former, change);
+        placed.close();
+        ASSERT_TRUE(placed.open(QFile::WriteOnly | QFile::Truncate));
+        placed.write(text);
+        placed.close();
+        registerProgram(u"/new/Sonvera"_s, environment);
+        ASSERT_TRUE(placed.open(QFile::ReadOnly));
+        EXPECT_TRUE(placed.readAll().contains('\n' + then + '\n')) << change.constData();
+        placed.close();
+    }
 }
