@@ -80,8 +80,9 @@ void LockView::setTitle(const QString &title) {
 
 void LockView::setComment(const QString &comment, bool isFailure) {
     QPalette colors;
-    colors.setColor(
-        QPalette::WindowText, Theme::color(isFailure ? Theme::Color::RedText : Theme::Color::SecondaryLabel));
+    if (isFailure)
+        colors.setColor(QPalette::WindowText, Theme::color(Theme::Color::RedText));
+    m_comment->setForegroundRole(isFailure ? QPalette::WindowText : QPalette::PlaceholderText);
     m_comment->setPalette(colors);
     m_comment->setText(comment);
     field()->setAccessibleDescription(comment);

@@ -80,15 +80,13 @@ private:
     Fade *const m_fade = new Fade(this, Theme::Color::Background);
 };
 
-QLabel *makeLabel(const QString &text, const QFont &font, Theme::Color color) {
+QLabel *makeLabel(const QString &text, const QFont &font, QPalette::ColorRole color) {
     auto *label = new QLabel(text);
     label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);
     label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     label->setFont(font);
-    QPalette palette = label->palette();
-    palette.setColor(QPalette::WindowText, Theme::color(color));
-    label->setPalette(palette);
+    label->setForegroundRole(color);
     return label;
 }
 } // namespace
@@ -150,7 +148,7 @@ QWidget *AlertController::makeHead() {
         return head.release();
     }
     if (!title().isEmpty())
-        column->addWidget(makeLabel(title(), Theme::font(18, QFont::DemiBold), Theme::Color::Label));
+        column->addWidget(makeLabel(title(), Theme::font(18, QFont::DemiBold), QPalette::WindowText));
     if (!m_image.isNull()) {
         const QSize room(Width - 2 * Margin, MaximumImageHeight);
         QSize size = m_image.size();
@@ -169,7 +167,7 @@ QWidget *AlertController::makeHead() {
     if (!m_message.isEmpty()) {
         if (column->count() > 0)
             column->addSpacing(9);
-        column->addWidget(makeLabel(m_message, Theme::font(15), Theme::Color::SecondaryLabel));
+        column->addWidget(makeLabel(m_message, Theme::font(15), QPalette::PlaceholderText));
     }
     for (auto *field : m_textFields) {
         if (column->count() > 0)

@@ -16,6 +16,7 @@
 #include <QPainter>
 #include <QShortcut>
 #include <QToolTip>
+#include <QWindow>
 
 namespace {
 // The window that was active last comes last.
@@ -198,6 +199,14 @@ void Window::changeEvent(QEvent *event) {
     if (event->type() == QEvent::ActivationChange && isActiveWindow()) {
         windows().removeOne(this);
         windows() << this;
+    }
+    // With Wayland, Qt draws the title bar, in the colours that there were when it was made.
+    QWindow *frame = windowHandle();
+    if (event->type() == QEvent::PaletteChange && frame &&
+        QGuiApplication::platformName().startsWith(u"wayland")) {
+        const Qt::WindowFlags flags = frame->flags();
+        frame->setFlags(flags | Qt::FramelessWindowHint);
+        frame->setFlags(flags);
     }
 }
 
