@@ -14,6 +14,7 @@
 #include <QPointer>
 #include <QScroller>
 #include <QTextBlock>
+#include <QTextLayout>
 
 #include <cmath>
 
@@ -120,7 +121,8 @@ QSize TextView::minimumSizeHint() const {
 
 void TextView::paintEvent(QPaintEvent *event) {
     QTextEdit::paintEvent(event);
-    if (placeholderText().isEmpty() || !document()->isEmpty())
+    if (placeholderText().isEmpty() || !document()->isEmpty() ||
+        !document()->firstBlock().layout()->preeditAreaText().isEmpty())
         return;
     const QRect start = cursorRect();
     const int side =

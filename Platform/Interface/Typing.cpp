@@ -38,6 +38,13 @@ protected:
             return false;
         if (event->type() == QEvent::MouseButtonPress)
             end();
+        // Through an input method, no keys arrive.
+        if (event->type() == QEvent::InputMethod) {
+            const auto *input = static_cast<QInputMethodEvent *>(event);
+            m_composed = input->preeditString().isEmpty() ? nullptr : static_cast<QWidget *>(watched);
+            if (m_composed || !input->commitString().isEmpty())
+                goOn();
+        }
         if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride)
             return false;
         const auto *key = static_cast<QKeyEvent *>(event);
@@ -53,13 +60,22 @@ protected:
         const auto *text = static_cast<QWidget *>(watched);
         const bool isTyped = text->testAttribute(Qt::WA_InputMethodEnabled) && isEdit(text, key);
         if (isTyped || isHeld)
-            m_pause = MainLoop::shared().after(PauseSeconds, [this] { end(); });
+            goOn();
         else
             m_pause.invalidate();
         return isHeld && !isTyped;
     }
 
 private:
+    void goOn() {
+        m_pause = MainLoop::shared().after(PauseSeconds, [this] {
+            // The word would be lost, and the Enter that ends it would go elsewhere.
+            if (m_composed && m_composed == QApplication::focusWidget())
+                goOn();
+            else
+                end();
+        });
+    }
     void end() {
         m_pause.invalidate();
         for (const auto &call : std::exchange(m_waiting, {}))
@@ -67,6 +83,8 @@ private:
     }
 
     Timer m_pause;
+    /// Has a word that isn't chosen yet.
+    QPointer<QWidget> m_composed;
     std::vector<std::function<void()>> m_waiting;
 };
 

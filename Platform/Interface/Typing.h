@@ -7,7 +7,8 @@
 struct Typing {
     /// From now on, for the whole program.
     static void watch();
-    /// Until no key was pressed for a second, or a key or press that ends the text.
+    /// Until no key was pressed for a second and no word is being composed, or a key or press that ends the
+    /// text.
     static bool isGoingOn();
     /// Until then, the text gets what is typed and all other keys do nothing. Calls at once when nobody
     /// types.

@@ -345,6 +345,22 @@ TEST_F(PresentationTest, AnAlertIsNotAnsweredByWhoTypes) {
     settle();
     EXPECT_EQ(root->presentedViewController(), nullptr);
     EXPECT_EQ(QApplication::focusWidget(), field);
+
+    // A word that an input method composes, for as long as its writer looks for the right signs.
+    const auto compose = [](const QString &word, const QString &chosen) {
+        QInputMethodEvent event(word, {});
+        event.setCommitString(chosen);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    };
+    compose(u"かい"_s, {});
+    root->present(alert);
+    settle(3);
+    compose({}, u"会"_s);
+    settle(0.5);
+    EXPECT_EQ(field->text(), u"No one会"_s);
+    EXPECT_EQ(QApplication::focusWidget(), field);
+    settle(1.1);
+    EXPECT_TRUE(alert->view()->isAncestorOf(QApplication::focusWidget()));
 }
 
 TEST_F(PresentationTest, TheSecondPressOfADoubleClickMeetsNothingNew) {
