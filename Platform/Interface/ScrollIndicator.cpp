@@ -6,6 +6,7 @@
 #include <QEvent>
 #include <QMouseEvent>
 #include <QScrollBar>
+#include <QWheelEvent>
 
 namespace {
 constexpr int Width = 14, ThumbWidth = 6, ShortestThumb = 32, Margin = 3;
@@ -16,6 +17,7 @@ ScrollIndicator::ScrollIndicator(QAbstractScrollArea *area)
     , m_area(area) {
     area->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     area->installEventFilter(this);
+    area->viewport()->installEventFilter(this);
     auto *bar = area->verticalScrollBar();
     connect(bar, &QScrollBar::valueChanged, this, [this] { appear(); });
     connect(bar, &QScrollBar::rangeChanged, this, [this] { place(); });
@@ -25,7 +27,30 @@ ScrollIndicator::ScrollIndicator(QAbstractScrollArea *area)
 bool ScrollIndicator::eventFilter(QObject *watched, QEvent *event) {
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutDirectionChange)
         place();
+    if (event->type() == QEvent::Wheel && watched == m_area->viewport() &&
+        followTouchPad(*static_cast<QWheelEvent *>(event)))
+        return true;
     return QWidget::eventFilter(watched, event);
+}
+
+bool ScrollIndicator::followTouchPad(const QWheelEvent &event) {
+    // Qt would take a finger's width for a notch of a wheel. Wheels turn by whole notches, and their events
+    // have no phase.
+    constexpr int Notch = 120;
+    const int turn = event.angleDelta().y();
+    const bool hasPhase = event.phase() != Qt::NoScrollPhase;
+    if ((!hasPhase && turn % Notch == 0) || event.modifiers())
+        return false;
+    // X11 drops what is less than a pixel.
+    constexpr double PixelsInNotch = 15;
+    const int pixels = event.pixelDelta().y();
+    m_left -= pixels || hasPhase ? pixels : turn * PixelsInNotch / Notch;
+    auto *bar = m_area->verticalScrollBar();
+    const int before = bar->value(), way = int(m_left);
+    m_left -= way;
+    bar->setValue(before + way);
+    // At its end, what is around it may scroll.
+    return way == 0 || bar->value() != before;
 }
 
 void ScrollIndicator::place() {

@@ -6,7 +6,7 @@
 #include <QAbstractScrollArea>
 
 /// Shows where a scroll area stands, over its right edge: while it scrolls and while the mouse is there,
-/// which can drag it. Takes no room of its own.
+/// which can drag it. Takes no room of its own. The area follows fingers on a touch pad.
 class ScrollIndicator : public QWidget {
 public:
     explicit ScrollIndicator(QAbstractScrollArea *area);
@@ -21,6 +21,7 @@ protected:
     void leaveEvent(QEvent *event) override;
 
 private:
+    bool followTouchPad(const QWheelEvent &event);
     void place();
     void appear();
     void fadeLater();
@@ -28,6 +29,8 @@ private:
 
     QAbstractScrollArea *m_area;
     double m_opacity = 0, m_grip = -1;
+    /// Parts of a pixel that are still to be scrolled.
+    double m_left = 0;
     Timer m_rest;
     Animation m_fading;
 };

@@ -42,6 +42,7 @@ public:
     void moveRow(TableView *, const IndexPath &from, const IndexPath &to) override {
         sections[to.section].insert(to.row, sections[from.section].takeAt(from.row));
     }
+    bool canEditRow(TableView *, const IndexPath &) override { return true; }
     void commitEditing(TableView *table, EditingStyle, const IndexPath &path) override {
         log << "delete " + sections[path.section].takeAt(path.row);
         table->deleteRows({path});
@@ -458,6 +459,32 @@ TEST_F(TableViewTest, AFingerScrollsWithoutPressing) {
     table->verticalScrollBar()->setValue(0);
     swipe({100, 100}, {101, 100});
     EXPECT_EQ(names->log, (QStringList{"select 2"}));
+}
+
+TEST_F(TableViewTest, ATouchPadScrollsAsFarAsTheFingersGo) {
+    fill(100);
+    open();
+    const struct {
+        const char *name;
+        QPoint pixels, turn;
+        Qt::ScrollPhase phase;
+        int expected;
+    } cases[] = {
+        {"Wayland", {0, -7}, {0, -84}, Qt::ScrollUpdate, 70},
+        {"X11", {0, -7}, {0, -60}, Qt::NoScrollPhase, 70},
+        {"X11, slowly", {}, {0, -4}, Qt::NoScrollPhase, 5},
+        {"a wheel", {0, -15}, {0, -120}, Qt::NoScrollPhase, 10 * 3 * 20},
+    };
+    for (const auto &[name, pixels, turn, phase, expected] : cases) {
+        table->verticalScrollBar()->setValue(0);
+        for (int i = 0; i < 10; ++i) {
+            const QPointF place(200, 200);
+            QWheelEvent event(
+                place, table->viewport()->mapToGlobal(place), pixels, turn, {}, {}, phase, false);
+            QApplication::sendEvent(table->viewport(), &event);
+        }
+        EXPECT_EQ(table->verticalScrollBar()->value(), expected) << name;
+    }
 }
 
 TEST_F(TableViewTest, AFingerOnASliderDragsItOrScrolls) {
