@@ -171,7 +171,7 @@ Selector::Progresses sendArchive(
                     return sendPacked();
                 uploading->setProgressFailedWithError(error);
             };
-            shown ? shown->dismiss(true, goOn) : goOn();
+            KTUIProgressViewController::endSheet(shown, goOn);
         });
     });
     return Selector::Progresses(request.items.size(), overall);

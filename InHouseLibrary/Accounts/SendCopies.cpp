@@ -131,7 +131,7 @@ void SendCopies::make(const QList<SendItem::Pointer> &items, const Progresses &p
                 run->discard();
                 SendCopies::end(progresses, Error::cocoa(CocoaError::UserCancelled));
             };
-            *sheet ? (*sheet)->dismiss(true, goOn) : goOn();
+            KTUIProgressViewController::endSheet(*sheet, goOn);
         });
     });
 }

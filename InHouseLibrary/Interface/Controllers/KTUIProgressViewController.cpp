@@ -26,6 +26,17 @@ std::shared_ptr<ViewController> KTUIProgressViewController::presentSheet(
     return sheet;
 }
 
+void KTUIProgressViewController::endSheet(
+    const std::shared_ptr<ViewController> &sheet, std::function<void()> completion) {
+    if (!sheet)
+        return completion();
+    const auto above = sheet->presentedViewController();
+    if (!above || above->presentation()->style() == Presentation::Style::Lock)
+        return sheet->dismiss(true, std::move(completion));
+    above->presentation()->addEndHandler(
+        [sheet, completion = std::move(completion)](auto) { endSheet(sheet, completion); });
+}
+
 void KTUIProgressViewController::setProgress(const KTNSProgress::Pointer &progress) {
     m_progress = progress;
     m_follower.follow(progress, [this] { updateView(); });

@@ -16,6 +16,9 @@ public:
     /// In a sheet with that title, which is answered.
     static std::shared_ptr<ViewController> presentSheet(const KTNSProgress::Pointer &progress,
         const QString &title, const std::shared_ptr<ViewController> &presenting);
+    /// Takes such a sheet away, once an alert above it has been answered. The completion comes when it is
+    /// gone, and at once without a sheet.
+    static void endSheet(const std::shared_ptr<ViewController> &sheet, std::function<void()> completion);
     const KTNSProgress::Pointer &progress() const { return m_progress; }
     void setProgress(const KTNSProgress::Pointer &progress);
     /// What the button does.

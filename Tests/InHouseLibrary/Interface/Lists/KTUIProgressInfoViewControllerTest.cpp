@@ -130,6 +130,21 @@ TEST_F(ProgressScreensTest, EscapeCancelsAndLeavesTheSheetToItsOwner) {
     settle();
     EXPECT_TRUE(running->isCanceled());
     EXPECT_EQ(behind->presentedViewController(), sheet);
+
+    // What tells of something else meanwhile is read first.
+    const auto alert = make<AlertController>(u"The disk is full"_s, QString());
+    alert->addAction(make<AlertAction>(u"OK"_s, AlertAction::Style::Cancel));
+    sheet->present(alert);
+    settle();
+    bool hasEnded = false;
+    KTUIProgressViewController::endSheet(sheet, [&] { hasEnded = true; });
+    settle();
+    EXPECT_EQ(sheet->presentedViewController(), alert);
+    EXPECT_FALSE(hasEnded);
+    alert->choose(alert->actions().first());
+    settle();
+    EXPECT_TRUE(hasEnded);
+    EXPECT_EQ(behind->presentedViewController(), nullptr);
 }
 
 } // namespace
