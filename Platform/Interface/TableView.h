@@ -30,7 +30,7 @@ public:
     virtual QString titleForHeader(TableView *, int /*section*/) { return {}; }
     virtual QString titleForFooter(TableView *, int /*section*/) { return {}; }
 
-    virtual bool canEditRow(TableView *, const IndexPath &) { return true; }
+    virtual bool canEditRow(TableView *, const IndexPath &) { return false; }
     virtual bool canMoveRow(TableView *, const IndexPath &) { return false; }
     /// The user deletes a row or presses an insert control. The source changes itself, then tells the table.
     virtual void commitEditing(TableView *, EditingStyle, const IndexPath &) {}

@@ -43,6 +43,7 @@ public:
     int numberOfRows(TableView *, int) override { return int(m_portions.size()) + 1; }
     QVariant elementForRow(TableView *table, const IndexPath &path) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
+    bool canEditRow(TableView *, const IndexPath &) override { return true; }
     EditingStyle editingStyleForRow(TableView *table, const IndexPath &path) override;
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
     bool canMoveRow(TableView *, const IndexPath &path) override { return portionAt(path) != nullptr; }

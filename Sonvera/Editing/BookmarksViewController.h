@@ -14,6 +14,7 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
     void accessoryTapped(TableView *table, const IndexPath &path) override;
+    bool canEditRow(TableView *, const IndexPath &) override { return true; }
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
 
     QString pageViewName() const override { return u"Bookmark list"_s; }

@@ -43,6 +43,10 @@ TEST_F(InformationTest, EveryPageOfTheHelpCanBeRead) {
     ASSERT_TRUE(contents);
     const int count = contents->tableView()->numberOfRows(0);
     EXPECT_GT(count, 0);
+    const QPoint place = contents->tableView()->rectForRow({0, 0}).center();
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, place, place);
+    QApplication::sendEvent(contents->tableView()->viewport(), &menu);
+    EXPECT_FALSE(QApplication::activePopupWidget()) << "nobody deletes a page";
     for (int row = 0; row < count; ++row) {
         choose({0, row});
         auto *page = dynamic_cast<QTextBrowser *>(stack->topViewController()->view());

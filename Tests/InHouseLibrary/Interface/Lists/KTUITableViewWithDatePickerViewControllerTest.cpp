@@ -37,6 +37,7 @@ public:
         const QString row = rows[from.section].takeAt(from.row);
         rows[to.section].insert(to.row, row);
     }
+    bool canEditRow(TableView *, const IndexPath &) override { return true; }
     void commitEditing(TableView *table, EditingStyle, const IndexPath &path) override {
         rows[path.section].removeAt(path.row);
         table->deleteRows({indexPathFromDataModelIndexPath(path)});
