@@ -174,6 +174,11 @@ void RecordingAudioManager::followRecording() {
                 if (self.m_recording.get() == recording)
                     self.recordingDidChange();
             })));
+    m_recordingObservations.push_back(m_recording->observe(Recording::lastPositionKey,
+        postedWhileAlive(this, [recording = m_recording.get()](RecordingAudioManager &self) {
+            if (self.m_recording.get() == recording)
+                self.lastPositionDidChange();
+        })));
     m_bookmarks = m_recording->bookmarks();
     m_recordingObservations.push_back(
         m_bookmarks->observe(KTNSSortedArrayArrayKey, [this](const Change &) { bookmarksDidChange(); }));
@@ -195,6 +200,17 @@ void RecordingAudioManager::recordingDidChange() {
             load();
     }
     updateNowPlayingInfo();
+}
+
+void RecordingAudioManager::lastPositionDidChange() {
+    if (m_mode != PlayingMode || m_isPreviewing)
+        return;
+    const double position = m_recording->lastPosition();
+    // The bookmarks have moved with the new sound, and those that are added now would, too.
+    if (is<Playing>() && m_loaded.source != sourceOf(*m_recording))
+        pause();
+    if (!isRunning() && position != m_position)
+        setPosition(position);
 }
 
 void RecordingAudioManager::setMode(Mode mode) {

@@ -273,6 +273,8 @@ private:
     void reportLoadingError();
     void followRecording();
     void recordingDidChange();
+    /// A cut or another speed moves it; what still plays is the old sound then, and ends.
+    void lastPositionDidChange();
     void bookmarksDidChange();
     void volumeSettingDidChange();
     void applicationWillTerminate();

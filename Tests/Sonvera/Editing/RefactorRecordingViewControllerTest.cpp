@@ -300,6 +300,37 @@ TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
     EXPECT_EQ(coordinator->recording(), other);
 }
 
+TEST_F(RefactorRecordingTest, WhatPlaysEndsWhereItsSoundWasCut) {
+    const auto memo = tones(u"wav"_s);
+    const auto convert = [&](const std::function<void()> &select, bool plays) {
+        load(memo, RecordingAudioManager::PlayingMode);
+        coordinator->setPosition(5);
+        memo->setLastPosition(5);
+        open({memo});
+        select();
+        MemoWork::fileOperationQueue()->suspend();
+        press(u"Done"_s);
+        press(u"Replace"_s);
+        wait([&] { return coordinator->isReadyToStart(); });
+        EXPECT_EQ(coordinator->position(), 5);
+        if (plays) {
+            EXPECT_TRUE(coordinator->start());
+        }
+        MemoWork::fileOperationQueue()->resume();
+        EXPECT_TRUE(wait([&] { return !memo->convertionProgress(); }));
+        finishWork();
+    };
+    convert([] {}, true);
+    EXPECT_TRUE(coordinator->isRunning()) << "it sounds the same";
+    for (const bool plays : {true, false}) {
+        SCOPED_TRACE(plays);
+        convert([&] { select(0, memo->duration() - 1, false); }, plays);
+        EXPECT_FALSE(coordinator->isRunning());
+        EXPECT_EQ(coordinator->position(), 0);
+    }
+    EXPECT_NEAR(memo->duration(), 6, 0.05);
+}
+
 TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
     const auto memo = tones(u"wav"_s, u"First"_s);
     tones(u"wav"_s, u"Second"_s);
