@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIDatePickerController.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
 #include "Platform/Interface/TextView.h"
+#include "Sonvera/Editing/EditedScreen.h"
 #include "SonveraShared/Bookmarks/BookmarkList.h"
 
 class KTUIDetailTableViewCell;
@@ -16,7 +17,8 @@ class PictureCell;
 /// with the end of editing.
 class BookmarkEditingViewController : public KTUITableViewOrientable,
                                       public TextViewDelegate,
-                                      public KTUIDatePickerControllerDelegate {
+                                      public KTUIDatePickerControllerDelegate,
+                                      public EditedScreen {
 public:
     BookmarkEditingViewController();
     /// The position can't be chosen beyond `maxPosition`, the memo's length in seconds.
@@ -47,6 +49,10 @@ public:
     IndexPath willSelectRow(TableView *, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
 
+    bool hasChanges() const override;
+    void keepChanges() override { setEditing(false, true); }
+    void discardChanges() override { cancelAction(); }
+
     bool textViewShouldBeginEditing(TextView *) override;
     void datePickerControllerDidCancel(KTUIDatePickerController *) override;
     void datePickerControllerDidPickDate(KTUIDatePickerController *, Date) override {}
@@ -65,7 +71,6 @@ private:
     bool isAlone() const;
     void show(const Bookmark::Pointer &bookmark);
     void showPicture();
-    bool hasChanges() const;
     /// The list's bookmark with this identifier, whatever else there is at its time; null when it's gone.
     Bookmark::Pointer bookmarkInList() const;
     bool isTextChanged() const;

@@ -38,8 +38,13 @@ void BookmarksImportViewController::cancelAction() {
 void BookmarksImportViewController::viewDidDisappear(Departure departure, bool animated) {
     TextEditViewController::viewDidDisappear(departure, animated);
     // Whoever sends the screen away otherwise hasn't taken back what was typed.
-    if (departure != Departure::Covered && textView()->document()->isModified())
+    if (departure != Departure::Covered && hasChanges())
         importText();
+}
+
+bool BookmarksImportViewController::hasChanges() const {
+    return m_isWanted && textView() && textView()->document()->isModified() &&
+           BookmarkList::bookmarkListWithTextRepresentation(text())->count() > 0;
 }
 
 void BookmarksImportViewController::importAction() {

@@ -1,5 +1,7 @@
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/Window.h"
@@ -8,14 +10,50 @@
 #include "Sonvera/PlayBar/OverlayViewController.h"
 
 namespace {
-/// Escape leaves one screen after the other. What was typed there stays.
-void followEscape(ViewController &shown, const std::shared_ptr<NavigationController> &screens) {
-    const std::weak_ptr<Presentation> presentation = shown.presentation();
-    shown.presentation()->setEscape([presentation, screens = std::weak_ptr(screens)] {
-        const auto stack = screens.lock();
-        const auto around = presentation.lock();
-        if (around && (!stack || !stack->pop()))
+/// Asks what becomes of changes, and then goes on; false where there are none.
+bool askAboutChanges(const std::shared_ptr<ViewController> &screen, const std::function<void()> &goOn) {
+    const auto *edited = dynamic_cast<EditedScreen *>(screen.get());
+    if (!edited || !edited->hasChanges())
+        return false;
+    const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText(u"Bookmark-Changes"_s), {}, KTUIAlertControllerManager::Style::Alert);
+    const auto add = [&](const QString &title, AlertAction::Style style, void (EditedScreen::*answer)()) {
+        alert->addActionWithTitle(title, style, [weak = std::weak_ptr(screen), answer, goOn](const auto &) {
+            const auto screen = weak.lock();
+            if (!screen)
+                return;
+            (dynamic_cast<EditedScreen &>(*screen).*answer)();
+            goOn();
+        });
+    };
+    add(localizedText(u"Bookmark-Keep"_s), AlertAction::Style::Default, &EditedScreen::keepChanges);
+    add(localizedText(u"Bookmark-Discard"_s), AlertAction::Style::Destructive, &EditedScreen::discardChanges);
+    alert->addCancelActionWithTitle();
+    alert->presentFromViewController(screen);
+    return true;
+}
+
+/// Escape leaves one screen after the other, a press beside them all at once.
+void letUserLeave(ViewController &shown, const std::shared_ptr<NavigationController> &screens) {
+    const auto end = [presentation = std::weak_ptr(shown.presentation())] {
+        if (const auto around = presentation.lock())
             around->endByUser();
+    };
+    shown.presentation()->setShouldEnd([end, screens = std::weak_ptr(screens)] {
+        const auto stack = screens.lock();
+        return !stack || !askAboutChanges(stack->topViewController(), end);
+    });
+    shown.presentation()->setEscape([end, screens = std::weak_ptr(screens)] {
+        const auto stack = screens.lock();
+        const auto top = stack ? stack->topViewController() : nullptr;
+        const auto leave = [end, screens, top = std::weak_ptr(top)] {
+            const auto stack = screens.lock();
+            // The end of editing may have left it already.
+            if (stack && stack->topViewController() == top.lock() && !stack->pop())
+                end();
+        };
+        if (!askAboutChanges(top, leave))
+            leave();
     });
 }
 
@@ -25,7 +63,7 @@ void present(const std::shared_ptr<ViewController> &screen, const RecordingAudio
     navigation->setPreferredContentSize(screen->preferredContentSize());
     auto *screens = RootScreens::shared();
     if (screens && screens->presentationDoneInPopover()) {
-        followEscape(*navigation, navigation);
+        letUserLeave(*navigation, navigation);
         screens->presentViewController(navigation, true, origin);
         return;
     }
@@ -34,7 +72,7 @@ void present(const std::shared_ptr<ViewController> &screen, const RecordingAudio
         return;
     const auto overlay = make<OverlayViewController>(navigation, coordinator);
     overlay->setTitle(screen->title());
-    followEscape(*overlay, navigation);
+    letUserLeave(*overlay, navigation);
     window->topViewController()->present(overlay);
 }
 } // namespace

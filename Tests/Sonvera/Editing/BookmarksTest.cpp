@@ -141,19 +141,44 @@ TEST_F(BookmarksTest, EscapeLeavesOneScreenAfterTheOther) {
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
         settle();
     };
-    const std::pair<const char *, const char *> inner[] = {
-        {"Import", "0:05 one!"}, {"Details", "0:05 one!?"}};
-    for (const auto &[button, result] : inner) {
+    const auto begin = [&](const char *button) {
         press(button);
-        if (auto *edit = control("Edit"))
+        if (control("Edit"))
             press("Edit");
         auto *text = find<TextView>();
         text->moveCursor(QTextCursor::End);
-        QTest::keyClicks(text, QString::fromUtf8(result).right(1));
+        return text;
+    };
+    const struct {
+        const char *button, *answer, *result;
+    } changes[] = {{"Import", "Discard", "0:05 one"}, {"Details", "Discard", "0:05 one"},
+        {"Import", "Keep", "0:05 one!"}, {"Details", "Keep", "0:05 one!!"}};
+    for (const auto &[button, answer, result] : changes) {
+        SCOPED_TRACE(testing::Message() << button << ", " << answer);
+        const QStringList before = linesOf(memo);
+        QTest::keyClicks(begin(button), "!");
         escape();
+        EXPECT_EQ(linesOf(memo), before) << "not before the answer";
+        press(answer);
         EXPECT_EQ(linesOf(memo), QStringList(result));
         EXPECT_NE(control("Import"), nullptr) << "the list is back";
     }
+    // Nothing to keep, nor a wish to delete all.
+    begin("Details");
+    escape();
+    begin("Import")->clear();
+    escape();
+    EXPECT_EQ(linesOf(memo), QStringList("0:05 one!!"));
+    EXPECT_NE(control("Import"), nullptr);
+    // A press beside leaves all of them.
+    QTest::keyClicks(begin("Import"), "?");
+    QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3});
+    settle();
+    press("Keep");
+    EXPECT_EQ(linesOf(memo), QStringList("0:05 one!!?"));
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+    presentBookmarks(coordinator, {.view = root->view()});
+    settle();
     escape();
     EXPECT_EQ(root->presentedViewController(), nullptr);
 }
