@@ -20,7 +20,7 @@ void MemoTranscript::takeNotes(RecordingRow &row) {
 
 QString MemoTranscript::note(RecordingRow &row) const {
     std::optional<SVTranscription> kept;
-    SVTranscription unsaved;
+    SVTranscription unsaved, read;
     QString text;
     {
         const std::lock_guard lock(m_mutex);
@@ -28,17 +28,31 @@ QString MemoTranscript::note(RecordingRow &row) const {
         unsaved = m_unsaved;
         kept = m_changes.areThere() ? std::optional(m_unsaved) : m_ofFormerFile;
         text = m_isKnownEmpty ? u""_s : m_text;
+        read = m_isKnownEmpty ? SVTranscription() : m_read;
     }
     if (kept)
         row.unsavedTranscription = u""_s.append(kept->isNull() ? QString() : kept->VTTString());
-    return unsaved.isNull() ? text : unsaved.formattedString();
+    if (!unsaved.isNull())
+        text = unsaved.formattedString();
+    const SVTranscription &latest = unsaved.isNull() ? read : unsaved;
+    if (!text.isNull())
+        row.keptWords = latest.isNull() ? QByteArray("") : qCompress(latest.VTTString().toUtf8());
+    return text;
+}
+
+SVTranscription MemoTranscript::keptIn(const QByteArray &words) {
+    return words.isEmpty()
+               ? SVTranscription()
+               : SVTranscription::transcriptionForVTTString(QString::fromUtf8(qUncompress(words)));
 }
 
 void MemoTranscript::wasNoted(const RecordingRow &row, const QString &text) {
     const std::lock_guard lock(m_mutex);
     m_hasRowNotes = !row.unsavedTranscription.isNull() || !row.transcriptionEdits.isEmpty();
-    if (m_text == text)
+    if (m_text == text) {
         m_text = {};
+        m_read = {};
+    }
 }
 
 bool MemoTranscript::isRowBehind() const {
@@ -109,8 +123,10 @@ std::optional<MemoTranscript::Loaded> MemoTranscript::load(
     return Loaded{edited, true};
 }
 
-void MemoTranscript::setText(const QString &text) {
+void MemoTranscript::setRead(const SVTranscription &transcription) {
+    const QString text = u""_s.append(transcription.formattedString());
     const std::lock_guard lock(m_mutex);
+    m_read = transcription;
     m_text = text;
 }
 
@@ -125,6 +141,7 @@ void MemoTranscript::wasSaved(const SVTranscription &transcription, quint64 chan
     }
     m_unsaved = {};
     // The row may not have it yet.
+    m_read = transcription;
     m_text = text;
 }
 

@@ -55,8 +55,10 @@ public:
         bool isRowBehind = false;
     };
     std::optional<Loaded> load(const std::optional<SVTranscription> &saved, quint64 changes);
-    /// Of the file's, to be searched.
-    void setText(const QString &text);
+    /// The file's, for the row, which doesn't have it yet.
+    void setRead(const SVTranscription &transcription);
+    /// As setRead() has it in the row. Null where there is none.
+    static SVTranscription keptIn(const QByteArray &words);
     void wasSaved(const SVTranscription &transcription, quint64 changes);
 
     // Another file for the memo
@@ -81,6 +83,7 @@ private:
     /// Whether the row has a transcript that the file hasn't, or edits of what is in the file.
     bool m_hasRowNotes = false;
     std::optional<SVTranscription> m_ofFormerFile;
-    /// Read from the file and to be searched; null when the row has it.
+    /// The file's, and its text to be searched; null when the row has them.
+    SVTranscription m_read;
     QString m_text;
 };

@@ -637,8 +637,13 @@ private:
     SVTranscription hydrateTranscription();
     /// With the loading lock held.
     SVTranscription readTranscription(Error *error = nullptr);
-    /// As it was last saved, wherever that is.
-    SVTranscription savedTranscription(Error *error);
+    /// As it was last saved, wherever that is. Also tells whether that's the row alone.
+    SVTranscription savedTranscription(Error *error, bool *isInRowOnly = nullptr);
+    /// What the row keeps. Nothing when it can't be read now.
+    std::optional<RecordingDatabase::KeptNotes> keptNotes() const;
+    /// The same for a file that names no memo, else none: another program has written it, and has taken
+    /// nothing away.
+    std::optional<RecordingDatabase::KeptNotes> notesLeftOutByOthers() const;
     /// Adds what the file has got from others since the memo read it.
     void keepWordsOfOthers(const Url &place, Unsaved &unsaved);
     void transcriptionDidChange(const SVTranscription &transcription);

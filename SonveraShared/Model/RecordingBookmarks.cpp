@@ -64,7 +64,10 @@ void Recording::loadBookmarks(bool anew) {
         const QByteArray state = stateOfFile(currentURL());
         // Bookmarks that can't be read now are read later, and until then none are saved over them.
         const auto stored = storedBookmarks();
-        if (stored && m_bookmarks.load(*stored, state))
+        const bool isFileBehind = stored && m_bookmarks.load(*stored, state);
+        // Rows of earlier versions have none.
+        const auto kept = stored && !stored->elements.isEmpty() ? keptNotes() : std::nullopt;
+        if (isFileBehind || (kept && kept->bookmarks.isNull()))
             markRowChanged();
     }
     showBookmarks();
@@ -135,6 +138,12 @@ std::optional<MemoBookmarks::Stored> Recording::storedBookmarks() {
         {}, [&](const QString &name) { return MemoExtras::bookmarksForFileNamed(name, &problem); });
     if (problem)
         return {};
+    if (!list && hasRoom) {
+        const auto kept = notesLeftOutByOthers();
+        if (!kept)
+            return {};
+        list = kept->bookmarks.isEmpty() ? nullptr : bookmarksInArchive(kept->bookmarks);
+    }
     return list ? MemoBookmarks::Stored{list->array(), false, hasRoom} : MemoBookmarks::Stored();
 }
 

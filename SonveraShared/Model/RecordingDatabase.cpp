@@ -43,8 +43,10 @@ constexpr const char *createNotes =
     "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
     "CHAR(80), 'usesTrash' INTEGER, 'number' INTEGER );"
     "CREATE TABLE IF NOT EXISTS files ( 'pk' INTEGER PRIMARY KEY, 'number' INTEGER, "
-    "'fingerprint' INTEGER, 'memo' CHAR(80) );";
-constexpr const char *tablesOfNotes[] = {"filesBehind", "transcriptsBehind", "files"};
+    "'fingerprint' INTEGER, 'memo' CHAR(80) );"
+    "CREATE TABLE IF NOT EXISTS keptNotes ( 'pk' INTEGER PRIMARY KEY, 'bookmarks' BLOB, "
+    "'words' BLOB, 'memo' CHAR(80) );";
+constexpr const char *tablesOfNotes[] = {"filesBehind", "transcriptsBehind", "files", "keptNotes"};
 /// Other versions delete a memo without its notes, and the next one gets its row's number.
 constexpr const char *bindNotes =
     "DELETE FROM %1 WHERE NOT EXISTS (SELECT * FROM recordings r WHERE r.pk=%1.pk AND "
@@ -246,6 +248,7 @@ struct RecordingDatabase::Connection {
     int insert(RecordingRow &row);
     int update(const RecordingRow &row, const QString &transcription, const QString &bookmarksText);
     int noteWhatFileLacks(const RecordingRow &row);
+    int keepNotes(const RecordingRow &row);
     int note(const QList<FileRemoval> &files);
 
     QStringList columnsOf(const char *table) {
@@ -385,6 +388,24 @@ QList<RecordingRow> RecordingDatabase::rows(bool orderedByTitle, Error *error) {
                : QList<RecordingRow>();
 }
 
+std::optional<RecordingDatabase::KeptNotes> RecordingDatabase::keptNotes(qint64 primaryKey) {
+    KeptNotes notes;
+    const auto read = [](sqlite3_stmt *row, int column) {
+        const QByteArray data = dataIn(row, column);
+        return data.isEmpty() && sqlite3_column_type(row, column) != SQLITE_NULL ? QByteArray("") : data;
+    };
+    const std::lock_guard lock(m_mutex);
+    const int result = m_connection->run(
+        "SELECT bookmarks,words FROM keptNotes WHERE pk=?",
+        [&](sqlite3_stmt *row) {
+            notes = {read(row, 0), read(row, 1)};
+        },
+        primaryKey);
+    return succeeded(result, "Error: failed to read a memo's notes with message '%s'.", nullptr)
+               ? std::optional(notes)
+               : std::nullopt;
+}
+
 int RecordingDatabase::Connection::insert(RecordingRow &row) {
     const int result = run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)", {},
         row.title.isNull() ? u""_s : row.title, row.date, row.uid, row.ubiquitous);
@@ -408,6 +429,15 @@ int RecordingDatabase::Connection::noteWhatFileLacks(const RecordingRow &row) {
                      {}, row.primaryKey, row.unsavedTranscription, editsOf(row), row.uid);
 }
 
+int RecordingDatabase::Connection::keepNotes(const RecordingRow &row) {
+    return row.keptBookmarks.isNull() && row.keptWords.isNull()
+               ? SQLITE_DONE
+               : run("INSERT INTO keptNotes (pk,bookmarks,words,memo) VALUES(?,?,?,?) ON CONFLICT(pk) DO "
+                     "UPDATE SET bookmarks=ifnull(excluded.bookmarks,bookmarks), "
+                     "words=ifnull(excluded.words,words), memo=excluded.memo",
+                     {}, row.primaryKey, row.keptBookmarks, row.keptWords, row.uid);
+}
+
 int RecordingDatabase::Connection::update(
     const RecordingRow &row, const QString &transcription, const QString &bookmarksText) {
     // Never destroyed, since memos may still be saved while the program ends.
@@ -428,6 +458,8 @@ int RecordingDatabase::Connection::update(
         return SQLITE_NOTFOUND;
     result = run("INSERT OR REPLACE INTO files (pk,number,fingerprint,memo) VALUES(?,?,?,?)", {},
         row.primaryKey, row.fileNumber, row.fingerprint, row.uid);
+    if (result == SQLITE_DONE)
+        result = keepNotes(row);
     return result == SQLITE_DONE ? noteWhatFileLacks(row) : result;
 }
 
@@ -506,9 +538,9 @@ bool RecordingDatabase::removeRows(
         [&](Connection &connection) {
             int result = SQLITE_DONE;
             for (const qint64 primaryKey : primaryKeys)
-                for (const char *statement :
-                    {"DELETE FROM recordings WHERE pk=?", "DELETE FROM filesBehind WHERE pk=?",
-                        "DELETE FROM files WHERE pk=?", "DELETE FROM transcriptsBehind WHERE pk=?"})
+                for (const char *statement : {"DELETE FROM recordings WHERE pk=?",
+                         "DELETE FROM filesBehind WHERE pk=?", "DELETE FROM files WHERE pk=?",
+                         "DELETE FROM transcriptsBehind WHERE pk=?", "DELETE FROM keptNotes WHERE pk=?"})
                     if (result == SQLITE_DONE)
                         result = connection.run(statement, {}, primaryKey);
             return result == SQLITE_DONE ? connection.note(files) : result;

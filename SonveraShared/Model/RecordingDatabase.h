@@ -41,6 +41,11 @@ public:
 
     /// All rows, whole, with one statement. Empty, with an error, when they can't be read.
     QList<RecordingRow> rows(bool orderedByTitle, Error *error = nullptr);
+    /// As RecordingRow has them; null where no row has ever had any. Nothing when they can't be read now.
+    struct KeptNotes {
+        QByteArray bookmarks, words;
+    };
+    std::optional<KeptNotes> keptNotes(qint64 primaryKey);
     /// For a new memo, which gets its primary key. Otherwise like updateRow().
     bool addRow(RecordingRow &row, const QString &transcription, const QString &bookmarksText,
         const QList<FileRemoval> &files = {}, Error *error = nullptr);

@@ -71,4 +71,7 @@ struct RecordingRow {
     QByteArray sentState;
     /// Where bookmarks are that have moved since the file got them, by their uids.
     QVariantMap movedBookmarks;
+    /// The latest bookmarks, as an archive, and words, packed, whether or not the file has them: other
+    /// programs write it without. Null where the database is to keep those that it has; read on demand alone.
+    QByteArray keptBookmarks, keptWords;
 };

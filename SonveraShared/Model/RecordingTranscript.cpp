@@ -132,14 +132,27 @@ SVTranscription Recording::hydrateTranscription() {
 SVTranscription Recording::readTranscription(Error *error) {
     Error problem;
     std::optional<MemoTranscript::Loaded> loaded;
+    bool isInRowOnly = false;
     while (!loaded) {
         const quint64 changes = m_transcript.state().changes;
         problem = {};
-        const SVTranscription saved = savedTranscription(&problem);
+        isInRowOnly = false;
+        const SVTranscription saved = savedTranscription(&problem, &isInRowOnly);
         loaded = m_transcript.load(problem ? std::nullopt : std::optional(saved), changes);
     }
     if (loaded->isRowBehind)
         markRowChanged();
+    if (isInRowOnly) {
+        m_transcript.saveAgain(loaded->transcription);
+        const std::lock_guard lock(m_valuesLock);
+        markChanged(Row | File, transcriptionTypeKey);
+    } else if (!loaded->transcription.isNull() && !m_transcript.isUnsaved()) {
+        // Rows of earlier versions have none.
+        if (const auto kept = keptNotes(); kept && kept->words.isNull()) {
+            m_transcript.setRead(loaded->transcription);
+            markRowChanged();
+        }
+    }
     // A transcription that was set meanwhile needs no file.
     if (problem && !m_transcript.isUnsaved())
         fail(error, problem);
@@ -147,13 +160,21 @@ SVTranscription Recording::readTranscription(Error *error) {
     return loaded->transcription;
 }
 
-SVTranscription Recording::savedTranscription(Error *error) {
+SVTranscription Recording::savedTranscription(Error *error, bool *isInRowOnly) {
     Error problem;
-    const SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
+    SVTranscription transcription = transcriptionFromURLCoordinately(currentURL(), &problem);
     // Some formats have no room for one.
     if (problem.domain() == RecordingFileErrorDomain)
         return withExtrasOf(
             {}, [&](const QString &name) { return MemoExtras::storedTranscription(name, error); });
+    if (!problem && transcription.isNull() && currentURL()) {
+        if (const auto kept = notesLeftOutByOthers())
+            transcription = MemoTranscript::keptIn(kept->words);
+        else
+            problem = Error::cocoa(CocoaError::FileReadUnknown, currentURL().path());
+        if (isInRowOnly)
+            *isInRowOnly = !transcription.isNull();
+    }
     if (problem)
         fail(error, problem);
     return transcription;

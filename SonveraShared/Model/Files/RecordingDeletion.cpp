@@ -246,7 +246,7 @@ void Recording::comeBack(const Deletion &deletion) {
     MemoExtras::storeInformation({{fileName(), informationBesideFile(*this)}});
     // The new row is searched, too.
     hydrateBookmarks();
-    m_transcript.setText(transcription().formattedString());
+    m_transcript.setRead(transcription());
     commitRow();
     scheduleNotificationOrDueIfNeeded();
 }

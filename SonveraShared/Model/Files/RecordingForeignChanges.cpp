@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/Recording.h"
@@ -24,6 +25,23 @@ void Recording::readChangesOfOthers() {
     const bool isOther = fileNumber() != 0 && fileNumber() != file->number;
     if (isOther || !isHydrated() || fileModificationDateWhenHydrated() != file->modificationDate)
         hydrateFromCurrentURLAndReturnError();
+}
+
+std::optional<RecordingDatabase::KeptNotes> Recording::keptNotes() const {
+    const auto database = this->database();
+    const qint64 row = primaryKey();
+    return database && row != 0 ? database->keptNotes(row) : RecordingDatabase::KeptNotes{"", ""};
+}
+
+std::optional<RecordingDatabase::KeptNotes> Recording::notesLeftOutByOthers() const {
+    const auto kept = keptNotes();
+    if (!kept || (kept->bookmarks.isEmpty() && kept->words.isEmpty()))
+        return kept;
+    Error problem;
+    const bool isNamed = RecordingFile::recordingFileWithURL(currentURL())
+                             ->loadMetadataAndReturnError(&problem)
+                             .contains(RecordingFileMetadataKeyUID);
+    return problem ? std::nullopt : isNamed ? std::optional(RecordingDatabase::KeptNotes()) : kept;
 }
 
 bool Recording::lacksPartsOf(const QVariantMap &dictionary) const {

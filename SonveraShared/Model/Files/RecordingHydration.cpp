@@ -61,6 +61,11 @@ bool Recording::load(bool anew, Error *error) {
     KTApplicationUtils::throttleCPUIfNeeded();
     loadBookmarksAndTranscriptionAnew();
     moveNotesBehindAddedSound(*dictionary, formerBookmarks, isTranscriptionUnsaved);
+    // Another program has written the file without them.
+    if (!dictionary->contains(RecordingFileMetadataKeyUID) &&
+        (areBookmarksDirty() || m_transcript.isUnsaved()))
+        MemoWork::fileOperationQueue()->async(
+            [self = sharedFrom(this)] { self->commitSynchronously(false); });
     return true;
 }
 
@@ -162,7 +167,7 @@ void Recording::loadBookmarksAndTranscriptionAnew() {
     const SVTranscription transcription = hydrateTranscription();
     // The row keeps the text of one that can't be read now.
     if (!transcription.isNull())
-        m_transcript.setText(u""_s.append(transcription.formattedString()));
+        m_transcript.setRead(transcription);
     markRowChanged();
 }
 

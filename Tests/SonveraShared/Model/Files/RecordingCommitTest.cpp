@@ -429,6 +429,55 @@ TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
     }
 }
 
+TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
+    for (const QString &name : {u"a.m4a"_s, u"a.wav"_s}) {
+        SCOPED_TRACE(qPrintable(name));
+        const auto memo = this->memo(name);
+        const auto notesOf = [](const Recording::Pointer &memo) {
+            drain();
+            memo->bookmarks();
+            memo->transcription();
+            drain();
+            const auto words = memo->transcription().segments();
+            QString notes;
+            for (const auto &bookmark : memo->bookmarks()->bookmarks())
+                notes += bookmark->text() + QString::number(bookmark->position());
+            return notes + u'|' +
+                   (words.isEmpty() ? QString()
+                                    : words[0].substring + QString::number(words[0].timestamp, 'f', 2));
+        };
+        // Another program saves its own form of the sound over the file.
+        const auto saveElsewhere = [&] {
+            drain();
+            const QString exported = folder.filePath(name);
+            saveSound(exported, tone({44100, 1}, 2, 300));
+            ASSERT_EQ(::rename(qPrintable(exported), qPrintable(memo->currentURL().path())), 0);
+        };
+        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
+        memo->setTranscription(SVTranscription({{0.25, 0.5, u"spoken"_s}}));
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        saveElsewhere();
+        ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+        EXPECT_EQ(notesOf(memo), u"here0.5|spoken0.25"_s);
+        EXPECT_EQ(read(memo->currentURL())->uid(), memo->uid()) << "the file has them again";
+        EXPECT_EQ(notesOf(read(memo->currentURL())), u"here0.5|spoken0.25"_s);
+
+        // The same while the program doesn't run.
+        saveElsewhere();
+        const auto nextList = make<RecordingListWithDBStorage>(path);
+        const auto next = nextList->recordingForUid(memo->uid());
+        EXPECT_EQ(notesOf(next), u"here0.5|spoken0.25"_s);
+
+        // What the user takes away stays away.
+        next->setBookmarks(nullptr);
+        next->setTranscription({});
+        ASSERT_TRUE(next->commitSynchronously(true));
+        saveElsewhere();
+        ASSERT_TRUE(next->hydrateFromCurrentURLAndReturnError());
+        EXPECT_EQ(notesOf(next), u"|"_s);
+    }
+}
+
 TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
     const auto memo = this->memo(u"a.m4a"_s);
     ASSERT_TRUE(memo->commitSynchronously(true) && memo->hydrateFromCurrentURLAndReturnError());
