@@ -26,6 +26,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
+#include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RowSync.h"
@@ -197,12 +198,24 @@ struct Imported {
     Error error;
 };
 
+/// As the list and the trash know it, whatever links lead there.
+Url ownPlaceOf(const Url &given) {
+    const Url url = given.resolvingSymlinks();
+    for (const Url &folder : {MemoFolders::localReferenceURL(), MemoFolders::ubiquitousReferenceURL(),
+             KTNSFileManagerTrash::defaultManager()->baseURL()}) {
+        QString rest;
+        if (folder && Paths::leadsInside(url.path(), folder.path(), &rest) && !rest.isEmpty())
+            return Url::fromFilePath(Paths::standardized(folder.path()) + rest, false);
+    }
+    return url;
+}
+
 /// Without `repair`, a file that needs one is only told to be damaged, and one in the trash to be there.
 Recording::Pointer importFile(
     FileImport &import, const GivenFile &source, PlatformProgress *repair, Imported &result) {
     bool *const isDamaged = &result.isDamaged;
     Error *const error = &result.error;
-    const Url &given = source.url, url = given.resolvingSymlinks();
+    const Url &given = source.url, url = ownPlaceOf(given);
     if (const auto known = import.list->recordingForURL(url))
         return known;
     if (KT_attributesOfItemAtURL(url, error).value(FileAttribute::type) != FileAttribute::typeRegular) {
@@ -368,7 +381,7 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
              trashed.remove(0, std::min(most, trashed.size()))) {
             QList<Url> some;
             for (const qsizetype index : trashed.first(std::min(most, trashed.size())))
-                some << files[index].resolvingSymlinks();
+                some << ownPlaceOf(files[index]);
             list->takeBackFromTrash(
                 some, *trash, [&](qsizetype number, const auto &memo, const Error &error) {
                     results[size_t(trashed[number])] = {.memo = memo, .error = error};

@@ -79,6 +79,16 @@ QStringList alerts;
 const QString inbox = Containers::documents() + u"/Inbox"_s;
 }; // namespace
 
+/// While it lives, a link leads to the program's files.
+class LinkedHome {
+public:
+    LinkedHome() { EXPECT_TRUE(QDir().rename(m_home, m_moved) && QFile::link(m_moved, m_home)); }
+    ~LinkedHome() { EXPECT_TRUE(QFile::remove(m_home) && QDir().rename(m_moved, m_home)); }
+
+private:
+    const QString m_home = Containers::home(), m_moved = m_home + u" moved"_s;
+};
+
 /// Copies in small steps, and keeps what the inbox has after the first.
 class InterruptedCopy : public FileWrites {
 public:
@@ -269,7 +279,10 @@ TEST_F(MemoImportTest, AnswersTheMemoThatAFileBelongsTo) {
     };
     import(file(u"Walk.m4a"_s));
     ASSERT_EQ(list->count(), 1);
-    EXPECT_THAT(import(list->recordingAtIndex(0)->currentURL()), ElementsAre(u"Walk"_s));
+    const LinkedHome link;
+    const Url own = list->recordingAtIndex(0)->currentURL();
+    for (const Url &url : {own, own.resolvingSymlinks()})
+        EXPECT_THAT(import(url), ElementsAre(u"Walk"_s));
     EXPECT_EQ(list->count(), 1);
 }
 
@@ -522,6 +535,7 @@ TEST_F(MemoImportTest, MemosStayInTheTrashWhileTheDiskIsFull) {
 }
 
 TEST_F(MemoImportTest, TheTrashGivesBackAllPartsOfAMemo) {
+    const LinkedHome link;
     const auto put = [](const QString &name, double seconds) {
         const QString path = MemoFolders::absoluteFilePathFor(name);
         saveSound(path, tone({44100, 1}, seconds, 440));
