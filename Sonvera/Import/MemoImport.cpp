@@ -228,9 +228,14 @@ Recording::Pointer importFile(
             error, Error(CocoaErrorDomain, CocoaError::FileLocking, localizedText(u"Import-BeingWritten"_s)));
         return nullptr;
     }
+    if (!isRecognized(given)) {
+        fail(error,
+            Error(CocoaErrorDomain, CocoaError::FileReadCorruptFile, localizedText(u"Import-OtherKind"_s)));
+        return nullptr;
+    }
     const auto sound = AudioFileReader::open(url.path());
     *isDamaged = !sound;
-    if (!isRecognized(given) || KT_sizeOfItemAtURL(url) == 0 ||
+    if (KT_sizeOfItemAtURL(url) == 0 ||
         (*isDamaged && !RecordingFile::recordingFileWithURL(url)->needsRepair())) {
         *isDamaged = false;
         fail(error, unreadable());
@@ -425,8 +430,8 @@ void MemoImport::importFiles(
 bool MemoImport::canImport(const QMimeData *data) {
     if (!data)
         return false;
-    const QList<Url> files = filesIn(data);
-    return std::any_of(files.begin(), files.end(), isRecognized) || !soundFormats(data).isEmpty();
+    // Of files that can't be, the import says why.
+    return !filesIn(data).isEmpty() || !soundFormats(data).isEmpty();
 }
 
 void MemoImport::importData(

@@ -21,6 +21,7 @@ const QList<SoundFormat> &MemoFormats::all() {
         {u"aac"_s, u"public.aac-audio"_s, Writer::M4a},
         {u"mp3"_s, u"public.mp3"_s, Writer::Mp3, makeFile<RecordingFileMP3>},
         {u"aiff"_s, u"public.aiff-audio"_s},
+        {u"aif"_s, {}},
         {u"caf"_s, u"com.apple.coreaudio-format"_s},
     };
     return formats;

@@ -189,8 +189,9 @@ bool RecordingFileM4A::saveMetadata(const QVariantMap &changes, Error *error) {
     metadata.insert(changes);
     auto add = [&](const QString &key, const QVariant &value) {
         // Other programs keep a year alone as the date, which is none of ours, but must not be lost.
-        bool isKept = !value.isValid() && std::any_of(items.begin(), items.end(),
-                                              [&](const MP4MetadataItem &item) { return item.key() == key; });
+        const bool isKept = std::any_of(items.begin(), items.end(), [&](const MP4MetadataItem &item) {
+            return item.key() == key && (!value.isValid() || (key == dateKey && !item.dateValue()));
+        });
         if (!isKept)
             setItem(items, {key, MP4MetadataItem::itunesKeySpace, value});
     };

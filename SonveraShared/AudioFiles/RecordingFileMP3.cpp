@@ -231,7 +231,9 @@ bool RecordingFileMP3::saveMetadata(const QVariantMap &changes, Error *error) {
         return fail(error, Error::cocoa(CocoaError::FeatureUnsupported, path));
     QVariantMap metadata = metadataIn(file);
     metadata.insert(changes);
-    setMetadata(tag, metadata, changes.contains(RecordingFileMetadataKeyDate));
+    // A year alone is that of the music, and says nothing of the memo.
+    const bool hasYear = file.tag()->year() != 0 && !dateIn(textIn(*file.ID3v2Tag(true), dateFrame));
+    setMetadata(tag, metadata, changes.contains(RecordingFileMetadataKeyDate) && !hasYear);
     const QByteArray bytes = tag.toBytes();
     if (bytes.size() > largestTag)
         return fail(error, Error::fromErrno(EFBIG, path, true));

@@ -43,7 +43,9 @@ bool moveFile(
 }
 
 ReservedFileName reserveNameFor(const QString &name) {
-    return MemoFolders::reserveUniqueFileName(Paths::pathExtension(name), Paths::deletingPathExtension(name));
+    const QString extension = Paths::pathExtension(name);
+    return MemoFolders::reserveUniqueFileName(
+        extension.toLower() == u"aif"_s ? u"aiff"_s : extension, Paths::deletingPathExtension(name));
 }
 
 } // namespace

@@ -287,12 +287,14 @@ TEST_F(MemoImportTest, AnswersTheMemoThatAFileBelongsTo) {
 }
 
 TEST_F(MemoImportTest, TakesDroppedFilesAndPastedSound) {
-    QMimeData files, sound, text;
+    QMimeData files, sound, text, others;
     files.setUrls({QUrl(u"https://example.org/a.m4a"_s), QUrl::fromLocalFile(file(u"Drop.wav"_s).path())});
     QFile wav(folder.filePath(u"Drop.wav"_s));
     ASSERT_TRUE(wav.open(QFile::ReadOnly));
     sound.setData(u"audio/x-wav"_s, wav.readAll());
     text.setText(u"Drop.wav"_s);
+    others.setUrls({QUrl::fromLocalFile(file(u"Song.ogg"_s, "x").path()),
+        QUrl::fromLocalFile(file(u"Short.aif"_s).path())});
     EXPECT_TRUE(MemoImport::canImport(&files));
     EXPECT_TRUE(MemoImport::canImport(&sound));
     EXPECT_FALSE(MemoImport::canImport(&text));
@@ -303,6 +305,11 @@ TEST_F(MemoImportTest, TakesDroppedFilesAndPastedSound) {
     EXPECT_EQ(import(sound).size(), 1);
     EXPECT_EQ(list->count(), 2);
     EXPECT_THAT(alerts, ElementsAre());
+    EXPECT_TRUE(MemoImport::canImport(&others));
+    EXPECT_THAT(import(others), ElementsAre(u"Short"_s));
+    EXPECT_TRUE(list->recordingForFileName(u"Short.aiff"_s));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].contains(u"Song.ogg: Sonvera takes M4A")) << qPrintable(alerts[0]);
 }
 
 TEST_F(MemoImportTest, TakesFilesWhoseNamesAreNoText) {

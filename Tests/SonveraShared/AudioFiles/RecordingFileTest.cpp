@@ -217,7 +217,9 @@ TEST_F(RecordingFileTest, ReadsMP3FilesOnlyNearTheirSound) {
 TEST_F(RecordingFileTest, ATitleLeavesTheYearOfOtherPrograms) {
     for (const char *name : {"memo.m4a", "memo.mp3"}) {
         auto file = make(name, {"-metadata", "date=2019"});
-        ASSERT_TRUE(file->saveMetadata({{"title", "x"}}));
+        const QVariant date = QVariant::fromValue(Date(700000000));
+        ASSERT_TRUE(file->saveMetadata({{"title", "x"}, {"date", date}}));
+        EXPECT_EQ(file->loadMetadataAndReturnError().value("date"), date) << name;
         QByteArray year = outputOf("ffprobe",
             {"-v", "error", "-show_entries", "format_tags=date", "-of", "csv=p=0", file->fileURL().path()});
         EXPECT_EQ(year.trimmed(), "2019") << name;
