@@ -357,6 +357,7 @@ void RefactorRecordingViewController::portionDidChange() {
         play->setRange(portion->leftValue(), portion->rightValue());
     else
         play->setRange(0, portion->maximumValue());
+    m_portion->portionSlider()->setMarksRest(!isExtracting());
     m_portion->placePlaySlider(isExtracting());
     if (isPlaying())
         playSliderDidMove();

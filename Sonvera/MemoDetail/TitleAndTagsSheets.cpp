@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int SheetWidth = 540, MostHeight = 640;
+constexpr int SheetWidth = 540, MostHeight = 640, TagsHeight = 480;
 constexpr int TitleCount = 20;
 
 class TitleSheet : public KTUIValueSelectorWithTextFieldController {
@@ -98,12 +98,14 @@ private:
     QStringList m_before, m_known;
 };
 
+/// As high as its rows, unless it's given a height.
 void show(const std::shared_ptr<ViewController> &presenter,
-    const std::shared_ptr<KTUIValueSelectorController> &sheet) {
+    const std::shared_ptr<KTUIValueSelectorController> &sheet, int height = 0) {
     sheet->setDelegate(sheet);
     auto *rows = sheet->tableView();
-    const auto size = [rows] {
-        return QSize(SheetWidth, std::min(MostHeight, Theme::NavigationBarHeight + rows->contentHeight()));
+    const auto size = [rows, height] {
+        const int needed = Theme::NavigationBarHeight + rows->contentHeight();
+        return QSize(SheetWidth, height > 0 ? height : std::min(MostHeight, needed));
     };
     const auto around = sheetAround(sheet, size(), &KTUIValueSelectorController::cancel);
     rows->setContentHeightHandler([weak = std::weak_ptr(around), size] {
@@ -126,7 +128,8 @@ void presentTitleSheet(
 }
 
 void presentTagsSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
-    show(presenter, make<TagsSheet>(recording));
+    // Each tag adds a row, which mustn't move what is typed into.
+    show(presenter, make<TagsSheet>(recording), TagsHeight);
 }
 
 void presentReminderSheet(

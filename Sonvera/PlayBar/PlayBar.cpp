@@ -243,7 +243,8 @@ void PlayBar::layOutNarrow(const QRect &all) {
 void PlayBar::layOutMedium(const QRect &all) {
     const int width = all.width(), top = all.top(), margin = Theme::OuterMargin;
     int right = width - margin;
-    if (m_meters->isVisibleTo(this)) {
+    // A pause moves nothing.
+    if (m_coordinator->isOpenForRecording()) {
         const QSize size = m_meters->sizeHint();
         place(m_meters, {QPoint(right - size.width(), top + 25 - size.height() / 2), size});
         right -= size.width() + margin;
@@ -267,7 +268,7 @@ void PlayBar::layOutWide(const QRect &all) {
         place(widget, {QPoint(right + overhang - size.width(), middle - size.height() / 2), size});
         right -= size.width() - 2 * overhang + margin;
     };
-    if (m_meters->isVisibleTo(this))
+    if (m_coordinator->isOpenForRecording())
         fromRight(m_meters, 0);
     fromRight(m_speed, SpeedBar::Margin);
     fromRight(m_bookmarks, 0);

@@ -68,8 +68,14 @@ TEST_F(PlayBarTest, OffersWhatIsPossible) {
     EXPECT_EQ(slider->labelConfigurations().size(), 1) << "only the time gone";
     EXPECT_EQ(slider->value(), slider->maximumValue());
     EXPECT_NE(find<LevelMeters>(), nullptr);
+    const auto places = [&] {
+        const auto *bar = find<PlayBar>();
+        return std::pair(control("Add bookmark")->mapTo(bar, QPoint()), slider->geometry());
+    };
+    const auto before = places();
     coordinator->pause();
     EXPECT_EQ(find<LevelMeters>(), nullptr);
+    EXPECT_EQ(places(), before) << "a pause moves nothing";
     EXPECT_TRUE(enabled().contains("Record"));
 }
 

@@ -158,6 +158,11 @@ void KTUISelectionSlider::setOnAccent(bool isOnAccent) {
     update();
 }
 
+void KTUISelectionSlider::setMarksRest(bool marksRest) {
+    m_marksRest = marksRest;
+    update();
+}
+
 void KTUISelectionSlider::setMinimumValueImage(const InterfaceImage &image) {
     m_minimumImage = image;
     layOut();
@@ -380,14 +385,28 @@ void KTUISelectionSlider::paintEvent(QPaintEvent *) {
         drawStretched(painter, range, image);
         return;
     }
-    const QRectF inside = range.adjusted(HandleWidth, 2, -HandleWidth, -2);
-    fillRounded(painter, range, RangeRadius,
-        Theme::color(!isEnabled()   ? Theme::Color::TertiaryLabel
-                     : m_isOnAccent ? Theme::Color::OnAccent
-                                    : Theme::Color::Accent));
-    painter.fillRect(inside, Theme::color(m_isOnAccent ? Theme::Color::Accent : Theme::Color::Background));
-    painter.fillRect(inside,
-        m_isOnAccent ? onAccent(0.25f) : Theme::color(isEnabled() ? Theme::Color::Tint : Theme::Color::Fill));
+    const auto mark = [&](const QRectF &all, const QRectF &inside) {
+        fillRounded(painter, all, RangeRadius,
+            Theme::color(!isEnabled()   ? Theme::Color::TertiaryLabel
+                         : m_isOnAccent ? Theme::Color::OnAccent
+                                        : Theme::Color::Accent));
+        painter.fillRect(
+            inside, Theme::color(m_isOnAccent ? Theme::Color::Accent : Theme::Color::Background));
+        painter.fillRect(inside, m_isOnAccent
+                                     ? onAccent(0.25f)
+                                     : Theme::color(isEnabled() ? Theme::Color::Tint : Theme::Color::Fill));
+    };
+    if (m_marksRest) {
+        QRectF before = range, after = range;
+        before.setLeft(track.left() - HandleWidth);
+        before.setRight(range.left() + HandleWidth);
+        after.setLeft(range.right() - HandleWidth);
+        after.setRight(track.right() + HandleWidth);
+        mark(before, before.adjusted(2, 2, -HandleWidth, -2));
+        mark(after, after.adjusted(HandleWidth, 2, -2, -2));
+    } else {
+        mark(range, range.adjusted(HandleWidth, 2, -HandleWidth, -2));
+    }
     for (const double x : {range.left() + HandleWidth / 2, range.right() - HandleWidth / 2})
         fillRounded(painter, {x - 1, range.center().y() - 5, 2, 10}, 1,
             Theme::color(m_isOnAccent ? Theme::Color::Accent : Theme::Color::OnAccent));

@@ -58,6 +58,9 @@ public:
     void setStep(double step) { m_step = step; }
     double step() const { return m_step > 0 ? m_step : (m_maximum - m_minimum) / 100; }
 
+    /// For a range that is left out: what lies beside it is marked in its place.
+    void setMarksRest(bool marksRest);
+
     /// For an area that is filled with the accent.
     bool isOnAccent() const { return m_isOnAccent; }
     void setOnAccent(bool isOnAccent);
@@ -108,7 +111,7 @@ private:
     // From the moved end to the finger, in points.
     double m_grip = 0;
     Part m_part = Part::None;
-    bool m_isContinuous = true, m_isScrubbingEnabled = false, m_isOnAccent = false;
+    bool m_isContinuous = true, m_isScrubbingEnabled = false, m_isOnAccent = false, m_marksRest = false;
     double m_scrubbingSpeed = 1;
     InterfaceImage m_minimumImage, m_maximumImage;
     StateImages m_thumbImages, m_trackImages;
