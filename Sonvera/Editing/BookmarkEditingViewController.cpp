@@ -16,6 +16,8 @@
 namespace {
 constexpr int TextHeight = 120, RowHeight = 44;
 constexpr double FontSize = 14;
+/// In seconds.
+constexpr double KeyStep = 1;
 } // namespace
 
 class BookmarkEditingViewController::TextCell : public TableViewCell {
@@ -75,6 +77,7 @@ void BookmarkEditingViewController::viewDidLoad() {
     m_timeCell->setSlider(m_slider);
     m_timeCell->setType(KTUIDetailTableViewCell::Type::Slider);
     m_timeCell->setSliderContinuous(true);
+    m_slider->setStep(KeyStep);
     m_timeCell->setAllowsEditionInNonEditingState(true);
     m_slider->setAccessibleName(localizedText("PlayBar-Position"));
 

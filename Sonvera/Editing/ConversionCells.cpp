@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
+#include "SonveraShared/Audio/RecordingQuality.h"
 
 #include <QStyle>
 
@@ -110,10 +111,16 @@ QRectF QualitySlider::thumbRect(const QRectF &, const QRectF &track, double valu
         track.center().y() - SquareSize / 2, SquareSize, SquareSize};
 }
 
+void QualitySlider::valueDidChange() {
+    KTUISliderWithMarks::valueDidChange();
+    m_presentRate = 0;
+}
+
 QString QualitySlider::accessibleValue() const {
-    return quality() == 0   ? localizedText("Settings-Quality8")
-           : quality() == 1 ? localizedText("Settings-Quality16")
-                            : localizedText("Settings-Quality44");
+    return m_presentRate > 0 ? textForSampleRate(m_presentRate)
+           : quality() == 0  ? localizedText("Settings-Quality8")
+           : quality() == 1  ? localizedText("Settings-Quality16")
+                             : localizedText("Settings-Quality44");
 }
 
 void QualitySlider::paintThumb(QPainter &painter, const QRectF &thumb) {

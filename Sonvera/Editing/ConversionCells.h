@@ -56,10 +56,16 @@ public:
     static constexpr int Best = 2;
     explicit QualitySlider(QWidget *parent = nullptr);
     int quality() const { return int(value() + 0.5); }
+    /// In hertz; what it says until it's moved.
+    void setPresentRate(double rate) { m_presentRate = rate; }
 
     QRectF thumbRect(const QRectF &bounds, const QRectF &track, double value) const override;
     QString accessibleValue() const override;
 
 protected:
+    void valueDidChange() override;
     void paintThumb(QPainter &painter, const QRectF &thumb) override;
+
+private:
+    double m_presentRate = 0;
 };

@@ -197,10 +197,11 @@ void RefactorRecordingViewController::fillContextMenu(TableView *, const IndexPa
 // What is chosen
 
 void RefactorRecordingViewController::loadRecordings() {
-    quint64 quality = 0;
+    double rate = 0;
     for (const auto &recording : std::as_const(m_recordings))
-        quality = std::max(quality, qualityFromSampleRate(recording->sampleRate()));
-    m_quality->setValue(double(quality));
+        rate = std::max(rate, recording->sampleRate());
+    m_quality->setValue(double(qualityFromSampleRate(rate)));
+    m_quality->setPresentRate(rate);
     showQuality();
     m_rate->setValue(1);
     if (const auto memo = single()) {

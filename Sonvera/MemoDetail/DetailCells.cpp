@@ -1,11 +1,9 @@
 #include "Sonvera/MemoDetail/DetailCells.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextScale.h"
-#include "Platform/Kernel/Format.h"
 
 #include <QStyle>
 #include <QTextLayout>
@@ -165,8 +163,4 @@ void FiguresCell::paintContent(QPainter &painter, const QRect &) {
             painter.fillRect(QRectF(left, 10, std::floor(ratio) / ratio, height() - 20),
                 Theme::color(Theme::Color::Separator));
     }
-}
-
-QString textForSampleRate(double rate) {
-    return format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1));
 }

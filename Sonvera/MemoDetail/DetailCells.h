@@ -41,6 +41,3 @@ private:
 
 /// What the longest of a memo's names needs, so that all values begin at one place.
 int detailNameWidth();
-
-/// "44.1 kHz" for 44100.
-QString textForSampleRate(double rate);

@@ -15,6 +15,7 @@
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/Sending/PendingSends.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
+#include "SonveraShared/Audio/RecordingQuality.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 

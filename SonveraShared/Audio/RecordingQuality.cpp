@@ -1,5 +1,7 @@
 #include "SonveraShared/Audio/RecordingQuality.h"
 
+#include "Platform/Formats/NumberText.h"
+#include "Platform/Kernel/Format.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
 
 double sampleRateFromQuality(quint64 quality) {
@@ -8,6 +10,10 @@ double sampleRateFromQuality(quint64 quality) {
 
 quint64 qualityFromSampleRate(double sampleRate) {
     return quint64(KTAVAudioRecorder::presetForSampleRate(sampleRate));
+}
+
+QString textForSampleRate(double rate) {
+    return format("%@ kHz", NumberText::decimal(rate / 1000, 0, 1));
 }
 
 double volumeBoostFromVolume(double volume) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QtGlobal>
+#include <QString>
 
 // How the settings and screens speak of sound.
 
@@ -8,6 +8,9 @@
 double sampleRateFromQuality(quint64 quality);
 /// The nearest.
 quint64 qualityFromSampleRate(double sampleRate);
+
+/// "44.1 kHz" for 44100.
+QString textForSampleRate(double rate);
 
 /// 0.58 / volume + 1; 0 for no boost.
 double volumeBoostFromVolume(double volume);

@@ -47,6 +47,13 @@ TEST_F(BookmarkEditingTest, AKeyOnTheTextLetsItBeTyped) {
     EXPECT_TRUE(find<TextView>()->hasFocus());
 }
 
+TEST_F(BookmarkEditingTest, KeysMoveItByASecond) {
+    open(true, 5 * 3600);
+    QTest::keyClick(find<KTUIScrubbingSlider>(), Qt::Key_Right);
+    press("Done");
+    EXPECT_EQ(lines(), "0:10 first\n0:11 second\n0:20 last");
+}
+
 TEST_F(BookmarkEditingTest, ChangesNoOtherBookmark) {
     const struct {
         const char *name;

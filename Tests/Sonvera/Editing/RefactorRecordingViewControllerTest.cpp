@@ -239,6 +239,19 @@ TEST_F(RefactorRecordingTest, RefusesWhatWouldLeaveNothing) {
     }
 }
 
+TEST_F(RefactorRecordingTest, SaysTheRateThatTheMemoHasUntilAnotherIsChosen) {
+    const auto memo = newMemo();
+    saveSound(MemoFolders::absoluteFilePathFor(memo->fileName()), tone({48000, 1}, 2, 300));
+    memo->recalculateFileInfoData();
+    open({memo});
+    const auto *quality = find<QualitySlider>();
+    EXPECT_EQ(quality->accessibleValue(), u"48 kHz"_s);
+    press(u"Lower quality"_s);
+    EXPECT_EQ(quality->accessibleValue(), u"16 kHz"_s);
+    press(u"Better quality"_s);
+    EXPECT_EQ(quality->accessibleValue(), u"44.1 kHz"_s);
+}
+
 TEST_F(RefactorRecordingTest, EscapeCancelsAndAPressBesideAsks) {
     open({tones(u"wav"_s)});
     QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3});

@@ -1,5 +1,6 @@
 // Labels: threads
 #include "Sonvera/MemoDetail/DetailViewController.h"
+#include "SonveraShared/Audio/RecordingQuality.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"

@@ -8,11 +8,14 @@
 #include "Platform/Kernel/Format.h"
 
 #include <QKeyEvent>
+#include <QLocale>
 
 #include <cmath>
 
 namespace {
 constexpr double HandleWidth = 20, RangeHeight = 22, RangeRadius = 7, TrackHeight = 4;
+/// In seconds.
+constexpr double KeyStep = 0.1, MovedEndDuration = 1.5;
 
 QColor onAccent(float opacity) {
     QColor color = Theme::color(Theme::Color::OnAccent);
@@ -41,7 +44,7 @@ double KTUIAdjustableAccessibilityElement::value() const {
 }
 
 QString KTUIAdjustableAccessibilityElement::accessibleValue() const {
-    return m_slider->descriptionForValue(value());
+    return m_slider->exactDescriptionForValue(value());
 }
 
 std::optional<Control::Range> KTUIAdjustableAccessibilityElement::accessibleRange() const {
@@ -71,9 +74,9 @@ void KTUIAdjustableAccessibilityElement::accessibilityDecrement() {
 void KTUIAdjustableAccessibilityElement::keyPressEvent(QKeyEvent *event) {
     switch (event->key()) {
     case Qt::Key_Right:
-        return adjustTo(value() + m_slider->step());
     case Qt::Key_Left:
-        return adjustTo(value() - m_slider->step());
+        adjustTo(value() + (event->key() == Qt::Key_Right ? m_slider->step() : -m_slider->step()));
+        return m_slider->showMovedEnd(m_isRight);
     case Qt::Key_PageUp:
         return accessibilityIncrement();
     case Qt::Key_PageDown:
@@ -243,6 +246,7 @@ void KTUISelectionSlider::resizeEvent(QResizeEvent *event) {
 // Dragging.
 
 bool KTUISelectionSlider::beginTracking(const Touch &touch) {
+    m_popupEnd.invalidate();
     const QRectF range = currentThumbRect();
     const double x = touch.position.x() - range.left();
     m_part = x < HandleWidth ? Part::Left : x > range.width() - HandleWidth ? Part::Right : Part::Whole;
@@ -324,6 +328,15 @@ void KTUISelectionSlider::showPopup() {
     m_popup->animatePopupVisible(true);
 }
 
+void KTUISelectionSlider::showMovedEnd(bool isRight) {
+    if (isTracking())
+        return;
+    m_part = isRight ? Part::Right : Part::Left;
+    showPopup();
+    m_popup->setText(exactDescriptionForValue(isRight ? m_right : m_left));
+    m_popupEnd = MainLoop::shared().after(MovedEndDuration, [this] { finishTracking(); });
+}
+
 void KTUISelectionSlider::updatePopup() {
     if (!m_popup)
         return;
@@ -351,11 +364,17 @@ QString KTUISelectionSlider::accessibleValue() const {
 
 KTUITimeSelectionSlider::KTUITimeSelectionSlider(QWidget *parent)
     : KTUISelectionSlider(parent) {
-    setStep(1);
+    setStep(KeyStep);
 }
 
 QString KTUITimeSelectionSlider::descriptionForValue(double value) const {
     return KTNSNumberFormatter::stringFromTimeInterval(value);
+}
+
+QString KTUITimeSelectionSlider::exactDescriptionForValue(double value) const {
+    const qint64 tenths = std::llround(value * 10);
+    const QString time = descriptionForValue(double(tenths / 10));
+    return tenths % 10 == 0 ? time : time + QLocale().decimalPoint() + QString::number(tenths % 10);
 }
 
 QString KTUITimeSelectionSlider::accessibleValue() const {

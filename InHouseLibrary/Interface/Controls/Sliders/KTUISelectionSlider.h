@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Interface/Controls/KTUIPopupView.h"
 #include "InHouseLibrary/Interface/Controls/StateImages.h"
+#include "Platform/Kernel/MainLoop.h"
 
 class KTUISelectionSlider;
 
@@ -78,6 +79,10 @@ public:
     QRectF trackRect(const QRectF &bounds) const;
     QRectF thumbRect(const QRectF &bounds, const QRectF &track, double leftValue, double rightValue) const;
     virtual QString descriptionForValue(double value) const;
+    /// For the small steps of the keyboard.
+    virtual QString exactDescriptionForValue(double value) const { return descriptionForValue(value); }
+    /// For a moment, after a key has moved that end.
+    void showMovedEnd(bool isRight);
 
     KTUIAdjustableAccessibilityElement *leftElement() const { return m_leftElement; }
     KTUIAdjustableAccessibilityElement *rightElement() const { return m_rightElement; }
@@ -118,6 +123,7 @@ private:
     QPointer<KTUIPopupLabelView> m_popup;
     KTUIAdjustableAccessibilityElement *m_leftElement, *m_rightElement;
     Animation m_animation;
+    Timer m_popupEnd;
 };
 
 /// A range of time.
@@ -125,5 +131,6 @@ class KTUITimeSelectionSlider : public KTUISelectionSlider {
 public:
     explicit KTUITimeSelectionSlider(QWidget *parent = nullptr);
     QString descriptionForValue(double value) const override;
+    QString exactDescriptionForValue(double value) const override;
     QString accessibleValue() const override;
 };

@@ -24,6 +24,13 @@ protected:
         EXPECT_DOUBLE_EQ(slider->leftValue(), from);
         EXPECT_DOUBLE_EQ(slider->rightValue(), to);
     }
+    /// Reaches out of the slider once it was shown.
+    KTUIPopupLabelView *popup() const {
+        for (auto *child : window->findChildren<QWidget *>())
+            if (auto *found = dynamic_cast<KTUIPopupLabelView *>(child))
+                return found;
+        return nullptr;
+    }
     KTUITimeSelectionSlider *slider;
     int changes = 0;
 };
@@ -61,9 +68,7 @@ TEST_F(SelectionSliderTest, FarFromTheTrackItMovesFiner) {
 }
 
 TEST_F(SelectionSliderTest, ThePopupTellsWhatIsDraggedAndCancellingRestores) {
-    KTUIPopupLabelView *popup = nullptr;
-    for (auto *child : slider->findChildren<QWidget *>())
-        popup = popup ? popup : dynamic_cast<KTUIPopupLabelView *>(child);
+    KTUIPopupLabelView *const popup = this->popup();
     ASSERT_TRUE(popup);
     const std::tuple<QPoint, const char *, int> parts[] = {
         {left(), "3:20", 210}, {right(), "10:00", 630}, {middle(), "3:20 - 10:00", 420}};
@@ -88,16 +93,22 @@ TEST_F(SelectionSliderTest, EachEndIsReachedByKeyboardAndScreenReader) {
     Accessibility::setListener([&](const QString &text) { heard << text; });
     slider->leftElement()->setFocus(Qt::TabFocusReason);
     QTest::keyClick(slider->leftElement(), Qt::Key_Right);
-    expect(201, 600);
+    expect(200.1, 600);
     settle();
-    EXPECT_EQ(heard, QStringList{"3:21"});
+    const QString time = "3:20" + QLocale().decimalPoint() + "1";
+    EXPECT_EQ(heard, QStringList{time});
+    ASSERT_TRUE(popup());
+    EXPECT_TRUE(popup()->isVisible());
+    EXPECT_EQ(popup()->text(), time);
+    MainLoop::shared().advance(3);
+    EXPECT_FALSE(popup()->isVisible());
     Accessibility::setListener({});
     QTest::keyClick(slider->leftElement(), Qt::Key_Tab);
     EXPECT_TRUE(slider->rightElement()->hasFocus());
     QTest::keyClick(slider->rightElement(), Qt::Key_End);
-    expect(201, 1000);
+    expect(200.1, 1000);
     QTest::keyClick(slider->rightElement(), Qt::Key_Home);
-    expect(201, 201);
+    expect(200.1, 200.1);
 
     auto *group = QAccessible::queryAccessibleInterface(slider);
     QStringList said;
@@ -109,11 +120,11 @@ TEST_F(SelectionSliderTest, EachEndIsReachedByKeyboardAndScreenReader) {
         end->valueInterface()->setCurrentValue(500.0);
     }
     EXPECT_EQ(said, (QStringList{"Start", "End"}));
-    expect(201, 500);
+    expect(200.1, 500);
     slider->rightElement()->accessibilityIncrement();
     slider->leftElement()->accessibilityDecrement();
-    expect(151, 550);
-    EXPECT_EQ(slider->accessibleValue(), "Start 2:31 End 9:10");
+    expect(150.1, 550);
+    EXPECT_EQ(slider->accessibleValue(), "Start 2:30 End 9:10");
 }
 
 TEST_F(SelectionSliderTest, ValuesStayInOrderAndNothingToChooseFillsTheTrack) {
