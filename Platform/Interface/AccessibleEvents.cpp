@@ -34,6 +34,12 @@ Told &toldOf(QObject *object) {
     return *told;
 }
 
+/// What was last told to have the keyboard: to compare with, since it may have gone.
+const QObject *&toldFocus() {
+    static const QObject *object = nullptr;
+    return object;
+}
+
 void filter(QAccessibleEvent *event);
 
 void pass(QAccessibleEvent *event) {
@@ -79,19 +85,23 @@ void filterValue(QAccessibleEvent *event) {
         .release();
 }
 
-/// A name is put together in several steps: what counts is the last one.
+/// A name is put together in several steps: what counts is the last one. The first names of a new screen are
+/// no news, and readers that get too many at once hear nothing else.
 void filterText(QObject *object, QAccessible::Event type) {
     const bool isName = type == QAccessible::NameChanged;
     if (std::exchange(isName ? toldOf(object).isNameWaiting : toldOf(object).isDescriptionWaiting, true))
         return;
-    MainLoop::shared().post([object = QPointer(object), type, isName] {
+    const auto *widget = qobject_cast<const QWidget *>(object);
+    const bool isShown = !widget || widget->isVisible();
+    MainLoop::shared().post([object = QPointer(object), type, isName, isShown] {
         const auto *thing = object ? QAccessible::queryAccessibleInterface(object) : nullptr;
         if (!thing)
             return;
         Told &told = toldOf(object);
         (isName ? told.isNameWaiting : told.isDescriptionWaiting) = false;
         const QString text = thing->text(isName ? QAccessible::Name : QAccessible::Description);
-        if (std::exchange(isName ? told.name : told.description, text) == text)
+        const QString before = std::exchange(isName ? told.name : told.description, text);
+        if (before == text || (before.isEmpty() && !isShown && object != toldFocus()))
             return;
         QAccessibleEvent event(object, type);
         pass(&event);
@@ -139,6 +149,7 @@ void filter(QAccessibleEvent *event) {
             QAccessibleEvent words(event->object(), QAccessible::DescriptionChanged);
             pass(&words);
         }
+        toldFocus() = event->object();
         return pass(event);
     }
     case QAccessible::ValueChanged:
@@ -149,7 +160,16 @@ void filter(QAccessibleEvent *event) {
     case QAccessible::TextInserted:
     case QAccessible::TextRemoved:
     case QAccessible::TextUpdated:
-        return filterTyping(event);
+    case QAccessible::TextCaretMoved:
+    case QAccessible::TextSelectionChanged:
+        // Qt tells of a field's caret before it tells that the keyboard is there. Readers would take that for
+        // the whole news, and name no field.
+        if (toldFocus() && event->object() != toldFocus())
+            return;
+        return event->type() == QAccessible::TextCaretMoved ||
+                       event->type() == QAccessible::TextSelectionChanged
+                   ? pass(event)
+                   : filterTyping(event);
     default:
         pass(event);
     }

@@ -55,9 +55,13 @@ def heard(event):
         print("announced '%s'" % event.source.name)
         pyatspi.Registry.stop()
 
+def moved(event):
+    print("caret '%s'" % event.source.name)
+
 def typed(event):
     print("typed %s" % ascii(event.any_data))
 
+pyatspi.Registry.registerEventListener(moved, "object:text-caret-moved")
 pyatspi.Registry.registerEventListener(typed, "object:text-changed:insert")
 pyatspi.Registry.registerEventListener(focused, "object:state-changed:focused")
 pyatspi.Registry.registerEventListener(heard, "object:state-changed:showing")
@@ -72,10 +76,17 @@ public:
         setTitle("Memos");
         navigationItem()->setRightItems({BarButtonItem::withIcon("mic-fill", "Record", [this] {
             tableView()->setFocus(Qt::TabFocusReason);
-            auto *password = new TextField(tableView());
-            password->setEchoMode(QLineEdit::Password);
-            password->insert("ab");
-            MainLoop::shared().post([] { Accessibility::announce("Recording has started"); });
+            MainLoop::shared().post([this] {
+                auto *password = new TextField(tableView());
+                password->setEchoMode(QLineEdit::Password);
+                password->setAccessibleName("Password");
+                password->show();
+                // Nobody is there yet.
+                password->insert("c");
+                password->setFocus(Qt::TabFocusReason);
+                password->insert("ab");
+                Accessibility::announce("Recording has started");
+            });
         })});
     }
     int numberOfRows(TableView *, int) override { return 1000; }
@@ -154,6 +165,9 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
                  "list item 'Memo 3' checked", "list item 'Place' off", "list item 'Memo 11'", "at 'Memo 0'",
                  "announced 'Recording has started'", "typed '\\u2022\\u2022'"})
             EXPECT_TRUE(read.contains(QString::fromLatin1(line))) << line;
+        // A reader that hears of the caret first names no field.
+        EXPECT_LT(read.indexOf(u"at 'Password'"), read.indexOf(u"caret 'Password'"));
+        EXPECT_FALSE(read.contains(u"typed '\\u2022'\n"));
     }
     display.terminate();
     bus.terminate();
