@@ -1,6 +1,7 @@
 #include "Platform/Interface/Theme.h"
 
 #include "Platform/Interface/DeviceIdiom.h"
+#include "Platform/Interface/HighContrast.h"
 #include "Platform/Interface/InterfaceStyle.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Linux/DesktopSettings.h"
@@ -29,6 +30,11 @@ struct State {
     QColor &operator[](Color color) { return colors[size_t(color)]; }
 };
 
+bool &isContrastHigh() {
+    static bool isHigh = false;
+    return isHigh;
+}
+
 double luminance(const QColor &color) {
     const auto linear = [](double part) {
         return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
@@ -47,6 +53,32 @@ bool isRed(const QColor &color) {
     return color.hsvSaturation() > 90 && hue >= 0 && (hue < 16 || hue > 344);
 }
 
+/// The color, as much darker or lighter as it takes to read so well on its ground.
+QColor readable(const QColor &color, double least, bool isDark, const auto &groundFor) {
+    const QColor end = isDark ? Qt::white : Qt::black;
+    QColor result = color;
+    for (int step = 1; contrast(result, groundFor(result)) < least && step <= 50; ++step)
+        result = blended(withOpacity(end, step / 50.0), color);
+    return result;
+}
+
+/// For who needs it: all texts and signs stand out as much as they can without looking alike.
+void raiseContrast(State &state) {
+    const bool isDark = state.appearance.isDark;
+    const auto ground = [&](const QColor &) {
+        return state[isDark ? Color::Background : Color::SecondaryBackground];
+    };
+    const auto raise = [&](Color color, double least) {
+        state[color] = readable(state[color], least, isDark, ground);
+    };
+    state[Color::Label] = isDark ? Qt::white : Qt::black;
+    for (auto color : {Color::SecondaryLabel, Color::RedText, Color::Bookmark, Color::Star, Color::LoudLevel})
+        raise(color, 7);
+    raise(Color::TertiaryLabel, 4.5);
+    for (auto color : {Color::QuaternaryLabel, Color::Separator})
+        raise(color, 3);
+}
+
 void setAccent(State &state, QColor accent) {
     const bool isDark = state.appearance.isDark;
     if (!accent.isValid())
@@ -57,10 +89,7 @@ void setAccent(State &state, QColor accent) {
     const auto tintOf = [&](const QColor &color) {
         return blended(withOpacity(color, isDark ? 0.16 : 0.12), ground);
     };
-    const QColor end = isDark ? Qt::white : Qt::black;
-    const QColor wanted = accent;
-    for (int step = 1; contrast(accent, tintOf(accent)) < 4.5 && step <= 50; ++step)
-        accent = blended(withOpacity(end, step / 50.0), wanted);
+    accent = readable(accent, hasHighContrast() ? 7 : 4.5, isDark, tintOf);
     state[Color::Accent] = accent;
     state[Color::Tint] = tintOf(accent);
     const QColor dark(0x10141c);
@@ -87,6 +116,8 @@ State makeState(const Appearance &appearance) {
     state[Color::Bookmark] = pick(0x1c8149, 0x52c68a);
     state[Color::Star] = pick(0xb87a00, 0xefc04c);
     state[Color::LoudLevel] = pick(0xb56a00, 0xf0a63a);
+    if (hasHighContrast())
+        raiseContrast(state);
     setAccent(state, appearance.accent);
     return state;
 }
@@ -151,6 +182,14 @@ double textScale() {
 
 void setTextScale(double scale) {
     scaleOfTexts() = std::clamp(scale, LeastTextScale, MostTextScale);
+}
+
+bool hasHighContrast() {
+    return isContrastHigh();
+}
+
+void setHighContrast(bool isHigh) {
+    isContrastHigh() = isHigh;
 }
 
 int heightFor(int height, int texts) {
@@ -235,8 +274,9 @@ void followDesktop() {
         // With X11, Qt enlarges the whole interface by the scale of texts.
         const bool isEnlarged = QGuiApplication::platformName() == u"xcb";
         const double scaleBefore = textScale();
+        const bool hadHighContrast = std::exchange(isContrastHigh(), settings.hasHighContrast);
         setTextScale(settings.fontScale * (isEnlarged ? 1 : settings.textScale));
-        if (chosen != appearance() || textScale() != scaleBefore)
+        if (chosen != appearance() || textScale() != scaleBefore || hasHighContrast() != hadHighContrast)
             setAppearance(chosen);
     });
     QObject::connect(qApp, &QObject::destroyed, [following] {});

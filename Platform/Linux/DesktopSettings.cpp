@@ -16,6 +16,7 @@ const QString portalPath = u"/org/freedesktop/portal/desktop"_s;
 const QString portalSettings = u"org.freedesktop.portal.Settings"_s;
 const QString appearance = u"org.freedesktop.appearance"_s;
 const QString gnome = u"org.gnome.desktop.interface"_s;
+const QString gnomeAccess = u"org.gnome.desktop.a11y.interface"_s;
 const QString kde = u"org.kde.kdeglobals.General"_s;
 const QString kdeMotion = u"org.kde.kdeglobals.KDE"_s;
 
@@ -75,6 +76,8 @@ DesktopSettings settingsOf(const Groups &groups) {
         settings.animates = factor.toDouble() > 0;
     if (groups[appearance][u"reduced-motion"_s].toUInt() == 1)
         settings.animates = false;
+    settings.hasHighContrast =
+        groups[appearance][u"contrast"_s].toUInt() == 1 || groups[gnomeAccess][u"high-contrast"_s].toBool();
     return settings;
 }
 
@@ -90,7 +93,8 @@ std::shared_ptr<QObject> followDesktopSettings(std::function<void(const DesktopS
     const auto following = std::make_shared<Following>();
     const auto ask = [bus, call = std::move(call), following = std::weak_ptr(following)](bool) {
         callDBus(bus, portal, portalPath, portalSettings, u"ReadAll"_s,
-            {QStringList{appearance, gnome, kde, kdeMotion}}, [call, following](const QVariant &answer) {
+            {QStringList{appearance, gnome, gnomeAccess, kde, kdeMotion}},
+            [call, following](const QVariant &answer) {
                 if (!following.expired() && answer.canConvert<QDBusArgument>())
                     call(settingsOf(qdbus_cast<Groups>(answer)));
             });

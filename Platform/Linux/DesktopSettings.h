@@ -15,6 +15,7 @@ struct DesktopSettings {
     QColor accent;
     QString fontFamily;
     std::optional<bool> animates;
+    bool hasHighContrast = false;
     /// The size of the chosen font beside the desktop's usual one.
     double fontScale = 1;
     /// By which all texts are enlarged in addition.

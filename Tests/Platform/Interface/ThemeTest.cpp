@@ -1,4 +1,5 @@
 #include "Platform/Interface/Theme.h"
+#include "Platform/Interface/HighContrast.h"
 #include "Platform/Interface/Icon.h"
 
 #include <QGuiApplication>
@@ -19,6 +20,22 @@ TEST(Theme, AnyAccentCanBeRead) {
             }
         }
     }
+}
+
+TEST(Theme, HighContrastMakesAllTextsStandOut) {
+    for (bool isDark : {false, true}) {
+        SCOPED_TRACE(isDark);
+        Theme::setHighContrast(true);
+        Theme::setAppearance({.isDark = isDark});
+        const QColor ground = Theme::color(Color::Background);
+        for (auto text :
+            {Color::Label, Color::SecondaryLabel, Color::Accent, Color::RedText, Color::Bookmark})
+            EXPECT_GE(Theme::contrast(Theme::color(text), ground), 7) << int(text);
+        EXPECT_GE(Theme::contrast(Theme::color(Color::TertiaryLabel), ground), 4.5);
+        EXPECT_GE(Theme::contrast(Theme::color(Color::Separator), ground), 3);
+    }
+    Theme::setHighContrast(false);
+    Theme::setAppearance({});
 }
 
 TEST(Theme, RedIsKeptForRecording) {

@@ -73,10 +73,12 @@ TEST(DesktopSettings, AreReadAndFollowed) {
         {{{appearance, {{"color-scheme", 1u}, {"accent-color", QVariant::fromValue(Rgb{0, 0.5, 1})}}},
              {gnome, {{"font-name", "Fira Sans 11"}, {"enable-animations", false},
                          {"text-scaling-factor", 1.25}}}},
-            {true, QColor::fromRgbF(0, 0.5, 1), "Fira Sans", false, 1, 1.25}},
+            {true, QColor::fromRgbF(0, 0.5, 1), "Fira Sans", false, false, 1, 1.25}},
         {{{appearance, {{"color-scheme", 2u}, {"accent-color", QVariant::fromValue(Rgb{-1, -1, -1})}}},
              {kde, {{"AccentColor", "61,174,233"}, {"font", "Noto Sans,12,-1,5,50,0"}}}},
-            {false, QColor(61, 174, 233), "Noto Sans", {}, 1.2}},
+            {false, QColor(61, 174, 233), "Noto Sans", {}, false, 1.2}},
+        {{{appearance, {{"contrast", 1u}}}}, {.hasHighContrast = true}},
+        {{{"org.gnome.desktop.a11y.interface", {{"high-contrast", true}}}}, {.hasHighContrast = true}},
     };
     Portal portal;
     QList<DesktopSettings> heard;
