@@ -10,8 +10,11 @@
 #include "InHouseLibrary/Storage/Remote/EvernoteContent.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileCoordinator.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Optional/EDAMNoteStore.h"
 
 #include <QSet>
@@ -138,6 +141,17 @@ SendRun::SendRun(
     , m_mayAsk(mayAskUser) {}
 
 void SendRun::run() {
+    send();
+    const QString name = m_sentNames.value(0);
+    const qsizetype sent = m_sentNames.size(), all = m_request.items.size();
+    if (sent > 0)
+        MainLoop::shared().post([name, sent, all] {
+            Accessibility::announce(all == 1 ? format(localizedText("Send-Sent"), name)
+                                             : format(localizedText("Send-SentSeveral"), sent, all));
+        });
+}
+
+void SendRun::send() {
     const QString destination =
         KTUISendSelectorViewController::sendURLString({.addresses = m_account->identifier()});
     for (const auto &item : m_request.items)
@@ -224,6 +238,8 @@ bool SendRun::findFolder(Error *error) {
 
 void SendRun::end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error) {
     m_request.items[index]->didSend(hasArrived, error);
+    if (hasArrived)
+        m_sentNames << m_request.items[index]->name();
     if (hasArrived)
         waiting->setProgressFinishedWithError();
     else

@@ -35,6 +35,7 @@ private:
     /// Whether the server has a file already.
     enum class Presence { Unknown, Same, Other };
 
+    void send();
     /// No files on failure.
     SendItem::Contents contentsOf(qsizetype index, Error *error);
     bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);
@@ -77,6 +78,7 @@ private:
     const SendRequest m_request;
     const KTUISendSelectorViewController::Progresses m_progresses;
     KTACAccount::Pointer m_account;
+    QStringList m_sentNames;
     /// Null without one.
     Url m_note;
     /// The files of the present item on the server.

@@ -232,15 +232,16 @@ void Lock::showNextScreen() {
         break;
     case Screen::NewCode:
         if (code.isEmpty())
-            return lockView()->setComment(interfaceText("CodeIsEmpty"), true);
+            return complain(interfaceText("CodeIsEmpty"));
         m_newCode = code;
         showScreen(Screen::NewCodeAgain);
+        Accessibility::announce(lockView()->title());
         break;
     case Screen::NewCodeAgain:
         if (code == m_newCode)
             return setNewCode(code);
         showScreen(Screen::NewCode);
-        lockView()->setComment(interfaceText("PasswordsDoNotMatch"), true);
+        complain(interfaceText("PasswordsDoNotMatch"));
         break;
     }
 }
@@ -286,8 +287,10 @@ void Lock::codeWasChecked(bool isRight, const QString &code) {
     codes().noteCode(isRight);
     if (!isRight)
         return fail();
-    if (m_screen == Screen::OldCode)
-        return showScreen(Screen::NewCode);
+    if (m_screen == Screen::OldCode) {
+        showScreen(Screen::NewCode);
+        return Accessibility::announce(lockView()->title());
+    }
     codes().didValidateLockCodeForCodeKey(m_baseKey.isEmpty() ? m_userDefaultsKey : m_baseKey);
     succeed(InputType::Code, code);
 }
@@ -303,7 +306,7 @@ void Lock::setNewCode(const QString &code) {
             // Without a checksum, the code would be stored as none.
             if (error || value.isEmpty()) {
                 self.showScreen(Screen::NewCode);
-                return self.lockView()->setComment(error.localizedDescription(), true);
+                return self.complain(error.localizedDescription());
             }
             if (self.m_baseKey.isEmpty())
                 codes().setLockCode(value, self.m_userDefaultsKey);
@@ -321,8 +324,7 @@ void Lock::showProblem(const Error &problem) {
         return succeed(InputType::None, {});
     }
     showScreen(m_screen);
-    lockView()->setComment(problem.localizedDescription(), true);
-    Accessibility::announce(problem.localizedDescription());
+    complain(problem.localizedDescription());
 }
 
 void Lock::fail() {
@@ -339,9 +341,13 @@ bool Lock::showFailure() {
     const QString comment = isOver     ? interfaceText("TooManyAttempts")
                             : wait > 0 ? format(interfaceText("WrongPasswordWait"), wait)
                                        : interfaceText("WrongPassword");
+    complain(comment);
+    return isOver;
+}
+
+void Lock::complain(const QString &comment) {
     lockView()->setComment(comment, true);
     Accessibility::announce(comment);
-    return isOver;
 }
 
 // The end

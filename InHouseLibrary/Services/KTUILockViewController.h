@@ -114,6 +114,7 @@ private:
     void fail();
     /// Answers whether no try is left.
     bool showFailure();
+    void complain(const QString &comment);
     void succeed(InputType inputType, const QString &code);
     void leave();
     void activateFirstResponder();

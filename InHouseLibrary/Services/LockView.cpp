@@ -78,6 +78,10 @@ void LockView::setTitle(const QString &title) {
     layOut();
 }
 
+QString LockView::title() const {
+    return m_title->text();
+}
+
 void LockView::setComment(const QString &comment, bool isFailure) {
     QPalette colors;
     if (isFailure)

@@ -27,6 +27,7 @@ public:
     LockView();
 
     void setTitle(const QString &title);
+    QString title() const;
     void setComment(const QString &comment, bool isFailure = false);
     QString comment() const;
     bool isComplex() const { return m_isComplex; }

@@ -3,6 +3,7 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TextScale.h"
+#include "Platform/Kernel/Format.h"
 
 #include <QApplication>
 #include <QEvent>
@@ -90,6 +91,8 @@ void NavigationBar::rebuild() {
         auto *back = new Button(name, Button::Look::Plain, this);
         back->setIcon(layoutDirection() == Qt::RightToLeft ? u"chevron-right"_s : u"chevron-left"_s);
         back->setIconSize(BackIconSize);
+        if (!m_backTitle.isEmpty())
+            back->setAccessibleName(format(interfaceText("BackToScreen"), m_backTitle));
         back->addHandler(Control::PrimaryAction, [go = m_back] { go(); });
         m_left << back;
     }

@@ -17,6 +17,7 @@ public:
     ~TableAccessible() override;
 
     TableView *table() const { return static_cast<TableView *>(widget()); }
+    QAccessible::Role role() const override;
     QString text(QAccessible::Text kind) const override;
     int childCount() const override;
     QAccessibleInterface *child(int index) const override;
@@ -139,6 +140,8 @@ public:
             state.selected = row.selected;
             state.focusable = true;
             state.focused = row.focused;
+            // What is shown beside the list. Ticks mean something else.
+            state.selected |= cell()->isMarked() && !row.checkable;
             const bool hasMark = cell()->shownAccessory() == TableViewCell::Accessory::Checkmark;
             const auto *choice = list->switchIn(cell()->indexPath());
             state.checkable = row.checkable || hasMark || choice;
@@ -183,6 +186,13 @@ void TableAccessible::forgetGoneRows() {
             QAccessible::deleteAccessibleInterface(standIn.second);
         return isGone;
     });
+}
+
+/// Of lists, readers say how many items they have, and count no buttons.
+QAccessible::Role TableAccessible::role() const {
+    const bool isForm = std::ranges::any_of(table()->m_cells,
+        [](const auto &shown) { return shown.second->accessibleRole() != QAccessible::ListItem; });
+    return isForm ? QAccessible::Grouping : QAccessible::List;
 }
 
 QString TableAccessible::text(QAccessible::Text kind) const {

@@ -122,22 +122,30 @@ void TableView::speakCurrent() {
     QAccessible::updateAccessibility(&event);
 }
 
-/// A screen reader stays at the row, and says what pressing it has checked there.
+/// A screen reader stays at the row. What pressing it has checked there is said for it: of rows, readers
+/// don't tell that.
 void TableView::activateCurrent() {
     const auto isChecked = [this] {
-        auto *cell = QAccessible::isActive() ? cellForRow(m_current) : nullptr;
+        auto *cell = Accessibility::isActive() ? cellForRow(m_current) : nullptr;
         const auto *thing = cell ? QAccessible::queryAccessibleInterface(cell) : nullptr;
         return thing && thing->state().checked;
     };
     const bool wasChecked = isChecked();
     const QPointer self(this);
     activate(m_current);
-    if (!self || isChecked() == wasChecked)
+    auto *cell = self ? cellForRow(m_current) : nullptr;
+    if (!cell || isChecked() == wasChecked)
         return;
     QAccessible::State changed;
     changed.checked = true;
-    QAccessibleStateChangeEvent event(cellForRow(m_current), changed);
+    QAccessibleStateChangeEvent event(cell, changed);
     QAccessible::updateAccessibility(&event);
+    const auto places = focusableIn(m_current);
+    const auto *control = places.size() == 1 ? dynamic_cast<const Control *>(places.first()) : nullptr;
+    const bool isSwitch = control && control->accessibleRole() == QAccessible::CheckBox;
+    Accessibility::announce(interfaceText(isSwitch     ? (wasChecked ? "Off" : "On")
+                                          : wasChecked ? "RowUnchecked"
+                                                       : "RowChecked"));
 }
 
 void TableView::setShowsFocus(bool shows) {

@@ -156,6 +156,9 @@ void DetailViewController::follow() {
     if (std::exchange(m_wasPlaying, isPlaying) && !isPlaying)
         keepPosition();
     showState();
+    // Play, Send and Delete act on it, wherever the keyboard is.
+    if (isOther && recording && !isOpen)
+        Accessibility::announce(recording->title());
     if (auto *screens = loses ? RootScreens::shared() : nullptr)
         screens->focusRoundButton(showsFocus ? Qt::OtherFocusReason : Qt::MouseFocusReason);
 }
@@ -232,8 +235,12 @@ void DetailViewController::starterDidChange() {
     showState();
     // What only gets ready has no word of its own.
     const auto state = m_session->starter()->state();
-    if (state != TakeStarter::State::Starting && std::exchange(m_announced, state) != state)
-        Accessibility::announce(navigationItem()->title());
+    if (state == TakeStarter::State::Starting || std::exchange(m_announced, state) == state)
+        return;
+    const QString title = navigationItem()->title();
+    const double duration = m_recording && state == TakeStarter::State::Off ? m_recording->duration() : 0;
+    Accessibility::announce(
+        duration > 0 ? title + u", "_s + KTNSNumberFormatter::stringFromTimeInterval(duration) : title);
 }
 
 void DetailViewController::finishRecording() {

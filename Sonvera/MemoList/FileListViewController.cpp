@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controls/Progress/KTUICircularProgressView.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Icon.h"
@@ -112,6 +113,17 @@ void FileListViewController::init(
         const auto shown = found ? std::optional(std::pair(bar->text(), bar->selectedScope())) : std::nullopt;
         const bool isSame = std::exchange(m_shownSearch, shown) == shown;
         found ? showSearchElements(*found, isSame) : dismissSearch();
+        // Once typing rests.
+        constexpr double RestSeconds = 1;
+        if (!found)
+            m_tellingResults = {};
+        else if (!isSame && Accessibility::isActive())
+            m_tellingResults = MainLoop::shared().after(RestSeconds, [this] {
+                const auto count = isSearching() ? searchElementsArray().size() : 0;
+                Accessibility::announce(count == 0   ? localizedText(u"NoMemosFound"_s)
+                                        : count == 1 ? localizedText(u"OneMemoFound"_s)
+                                                     : format(localizedText(u"MemosFound"_s), count));
+            });
     });
     setTitle(localizedText(u"RecordingsTitle"_s));
     displayArrayForKeyPath(KTNSSortedArrayArrayKey, list);

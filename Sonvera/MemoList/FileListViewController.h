@@ -87,7 +87,7 @@ private:
     std::optional<std::pair<QString, int>> m_shownSearch;
     /// The user deletes the memo where the keyboard is, which goes on from the next one.
     bool m_goesOn = false;
-    Timer m_settling;
+    Timer m_settling, m_tellingResults;
     std::function<void()> m_rowsHandler;
     std::shared_ptr<SearchWithFilterController> m_search;
     std::shared_ptr<BarButtonItem> m_sendItem, m_convertItem, m_mergeItem, m_deleteItem;

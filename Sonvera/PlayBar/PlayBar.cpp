@@ -1,7 +1,9 @@
 #include "Sonvera/PlayBar/PlayBar.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/ObservationAdaptor.h"
@@ -159,6 +161,9 @@ void PlayBar::showSkips() {
 void PlayBar::skip(double seconds) {
     m_coordinator->setPosition(
         std::clamp(m_coordinator->position() + seconds, 0.0, std::max(m_coordinator->duration(), 0.0)));
+    // While it plays, that would be talked over.
+    if (!m_coordinator->isRunning())
+        Accessibility::announce(KTNSNumberFormatter::stringFromTimeInterval(m_coordinator->position()));
 }
 
 void PlayBar::focusRoundButton(Qt::FocusReason reason) {

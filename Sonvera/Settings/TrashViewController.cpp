@@ -11,6 +11,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Formats/DatePattern.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
@@ -297,6 +298,10 @@ void TrashViewController::restoreChecked() {
         [files, reload = reloader()](const QList<Recording::Pointer> &memos) {
             didRestore(files, memos.size() == files.size());
             reload();
+            if (!memos.isEmpty())
+                Accessibility::announce(memos.size() == 1
+                                            ? format(localizedText("Trash-Restored"), memos.first()->title())
+                                            : format(localizedText("Trash-RestoredSeveral"), memos.size()));
         });
     // A second press would bring them back twice.
     tableView()->deselectAll();

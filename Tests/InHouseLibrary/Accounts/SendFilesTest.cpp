@@ -15,6 +15,7 @@
 #include "Platform/Settings/Defaults.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/WebDavServer.h"
@@ -203,6 +204,7 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     files().writeFile("other", server.storeFolder() + "/talk 2.m4a");
     QList<std::shared_ptr<Memo>> memos{
         make<Memo>("Talk", "one"), make<Memo>("Unfetchable", "two"), make<Memo>("talk", "three")};
+    Announcements heard;
     const auto progresses =
         Selector::send({.account = account(), .items = {memos.begin(), memos.end()}}, screen);
     ASSERT_EQ(progresses.size(), 3);
@@ -228,6 +230,7 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     told->choose(told->actions().first());
     settle();
     EXPECT_FALSE(screen->presentedViewController());
+    EXPECT_EQ(heard.take(), QStringList{"2 of 3 were sent"});
 
     // What an earlier run has brought there isn't refused.
     const auto again = make<Memo>("Talk", "one");
@@ -235,6 +238,8 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     ASSERT_TRUE(wait(second));
     EXPECT_TRUE(second[0]->isComplete());
     EXPECT_EQ(again->results, QList{true});
+    settle();
+    EXPECT_EQ(heard.take(), QStringList{"“Talk” was sent"});
 }
 
 TEST_F(SendFilesTest, TriesNothingElseWhereItWouldBeInVain) {

@@ -7,6 +7,7 @@
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/Format.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/QtPrinters.h"
 
@@ -218,11 +219,15 @@ TEST_F(KTUILockViewControllerTest, TakesANewCodeWhenItWasTypedTwice) {
         QTest::keyClick(window->focusWidget(), Qt::Key_Return);
         settle();
     };
+    Announcements heard;
     enter({});
     expectComment(lock, "CodeIsEmpty");
+    EXPECT_EQ(heard.take(), QStringList{interfaceText("CodeIsEmpty")});
     enter(u"a"_s);
+    EXPECT_EQ(heard.take(), QStringList{interfaceText("EnterNewPasswordAgain")});
     enter(u"b"_s);
     expectComment(lock, "PasswordsDoNotMatch");
+    EXPECT_EQ(heard.take(), QStringList{interfaceText("PasswordsDoNotMatch")});
     enter(u"a"_s);
     enter(u"a"_s);
     EXPECT_EQ(window->topViewController(), root);

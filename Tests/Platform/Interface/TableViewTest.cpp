@@ -1,8 +1,8 @@
 #include "Platform/Interface/TableView.h"
-#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
 
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QMenu>
@@ -420,11 +420,9 @@ TEST_F(TableViewTest, RowsMoveByKeyboardAndByTheirGrip) {
     open();
     table->setEditing(true);
     table->setFocus();
-    QString heard;
-    Accessibility::setListener([&](const QString &text) { heard = text; });
+    Announcements heard;
     QTest::keyClick(table, Qt::Key_Down, Qt::AltModifier);
-    Accessibility::setListener({});
-    EXPECT_EQ(heard, "a, 2 of 4");
+    EXPECT_EQ(heard.take(), QStringList{"a, 2 of 4"});
     EXPECT_EQ(names->sections[0], (QStringList{"b", "a", "c", "d"}));
     settle();
     EXPECT_EQ(shown(), names->sections[0]);
@@ -561,6 +559,22 @@ TEST_F(TableViewTest, TabGoesThroughTheControlsOfTheRow) {
     EXPECT_EQ(QApplication::focusWidget(), after);
     QTest::keyClick(after, Qt::Key_Backtab);
     EXPECT_TRUE(table->hasFocus());
+}
+
+TEST_F(TableViewTest, SaysWhatAKeyHasTicked) {
+    fill({"a", "b"});
+    open();
+    table->setFocus(Qt::TabFocusReason);
+    const auto heardAfter = [&](Qt::Key key) {
+        Announcements heard;
+        QTest::keyClick(table, key);
+        return heard.take();
+    };
+    table->setAllowsMultipleSelectionDuringEditing(true);
+    table->setEditing(true);
+    QTest::keyClick(table, Qt::Key_Down);
+    EXPECT_EQ(heardAfter(Qt::Key_Space), QStringList{"Checked"});
+    EXPECT_EQ(heardAfter(Qt::Key_Space), QStringList{"Not checked"});
 }
 
 TEST_F(TableViewTest, AScreenReaderFindsEveryRowAndTheControlsInside) {

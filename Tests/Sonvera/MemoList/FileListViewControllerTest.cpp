@@ -14,6 +14,7 @@
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/QuietScreens.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QClipboard>
@@ -269,6 +270,7 @@ TEST_F(FileListViewControllerTest, Searches) {
         {u"nowhere"_s, SearchWithFilterController::All, {}},
     };
     auto *bar = screen->searchController()->searchBar();
+    Announcements heard;
     for (const auto &search : cases) {
         SCOPED_TRACE(qPrintable(search.text));
         bar->setSelectedScope(search.scope);
@@ -277,6 +279,10 @@ TEST_F(FileListViewControllerTest, Searches) {
             << qPrintable(titles().join(u' '));
         EXPECT_EQ(screen->showsMessageAt({0, 0}), search.found.isEmpty());
     }
+    // Only once typing rests.
+    EXPECT_EQ(heard.take(), QStringList());
+    MainLoop::shared().advance(1);
+    EXPECT_EQ(heard.take(), QStringList{"No memos found"});
     bar->setSelectedScope(SearchWithFilterController::All);
     // Only the last of two inputs is answered, and the results follow the memos.
     screen->searchController()->setText(u"choir"_s);

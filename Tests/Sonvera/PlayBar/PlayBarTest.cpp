@@ -1,6 +1,7 @@
 #include "Sonvera/PlayBar/PlayBar.h"
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Sonvera/ScreenTest.h"
+#include "Tests/Support/Announcements.h"
 
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
@@ -104,11 +105,13 @@ TEST_F(PlayBarTest, MovesWithinTheMemo) {
         const char *name;
         double to;
     } cases[] = {{5, "Back 15 seconds", 0}, {5, "Forward 15 seconds", 20}, {35, "Forward 15 seconds", 40}};
+    Announcements heard;
     for (const auto &[from, name, to] : cases) {
         coordinator->setPosition(from);
         press(name);
         EXPECT_EQ(coordinator->position(), to) << name;
     }
+    EXPECT_EQ(heard.take(), QStringList({"0:00", "0:20", "0:40"}));
     coordinator->setPosition(10);
     QTest::keyClick(control("Position"), Qt::Key_Right);
     EXPECT_EQ(coordinator->position(), 15);

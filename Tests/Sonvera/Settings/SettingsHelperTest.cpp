@@ -22,6 +22,7 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/RegisterClasses.h"
 #include "SonveraShared/Settings/UserDefaults.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
@@ -256,10 +257,12 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
     EXPECT_FALSE(restore->isEnabled() || remove->isEnabled());
 
     check({u"Walk"_s, u"Picture"_s});
+    Announcements heard;
     restore->perform();
     restore->perform();
     // What can't be a memo stays.
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 3 && !alerts.isEmpty(); }));
+    EXPECT_THAT(heard.take(), ElementsAre(u"“Walk” is back in the list"_s));
     EXPECT_THAT(titles(), ElementsAre(u"Walk"_s));
 
     const auto answer = [&] {

@@ -13,6 +13,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Settings/Defaults.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/QtPrinters.h"
 
@@ -324,8 +325,16 @@ TEST_F(SettingsTest, AScreenReaderHearsWhatCanBePressed) {
     EXPECT_EQ(of(4)->role(), QAccessible::Button);
     EXPECT_EQ(of(7)->role(), QAccessible::Button);
     EXPECT_FALSE(of(7)->state().disabled);
+    // Buttons aren't counted as the items of a list.
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(table())->role(), QAccessible::Grouping);
     cell(1)->setValueEnabled(false);
     EXPECT_TRUE(of(1)->state().disabled);
+
+    Announcements heard;
+    table()->setFocus(Qt::TabFocusReason);
+    for (auto key : {Qt::Key_Home, Qt::Key_Space, Qt::Key_Space})
+        QTest::keyClick(table(), key);
+    EXPECT_THAT(heard.take(), ElementsAre(u"On"_s, u"Off"_s));
 }
 
 TEST_F(SettingsTest, ButtonsAskBeforeTheyActAndLabelsTakeAnyText) {
