@@ -79,24 +79,36 @@ public:
         update();
     }
     int heightForWidth(int width) const override {
-        return KTUIDetailTableViewCell::heightForWidth(width) + (m_note.isEmpty() ? 0 : NoteHeight);
+        return KTUIDetailTableViewCell::heightForWidth(width) + noteHeight(width - 2 * Theme::CardMargin);
+    }
+    /// In a row whose content is so wide.
+    int noteHeight(int width) const {
+        if (m_note.isEmpty())
+            return 0;
+        const QFontMetrics metrics(Theme::font(Theme::TextStyle::Footnote));
+        const QRect room(0, 0, width, QWIDGETSIZE_MAX);
+        const int height = metrics.boundingRect(room, Qt::TextWordWrap, m_note).height();
+        return std::max(NoteHeight, height);
     }
 
 protected:
     void layoutContent(const QRect &content) override {
-        KTUIDetailTableViewCell::layoutContent(
-            m_note.isEmpty() ? content : content.adjusted(0, 0, 0, -NoteHeight));
+        KTUIDetailTableViewCell::layoutContent(content.adjusted(0, 0, 0, -noteHeight(content.width())));
     }
     void paintContent(QPainter &painter, const QRect &content) override {
         KTUIDetailTableViewCell::paintContent(painter, content);
         if (m_note.isEmpty())
             return;
-        const QRect field = rightTF()->geometry();
         painter.setFont(Theme::font(Theme::TextStyle::Footnote));
         painter.setPen(Theme::color(Theme::Color::RedText));
-        painter.drawText(
-            QRect(field.left() + 2, content.bottom() - NoteHeight - 6, field.width(), NoteHeight),
-            Qt::AlignVCenter | Qt::TextSingleLine, m_note);
+        // Below the value; where that is too narrow, below the name, too.
+        const QRect field = rightTF()->geometry().adjusted(2, 0, 0, 0);
+        const bool fits = painter.fontMetrics().horizontalAdvance(m_note) <= field.width();
+        const int height = noteHeight(content.width());
+        QRect place = fits ? field : content;
+        place.setTop(content.bottom() - height - 6);
+        place.setHeight(height);
+        painter.drawText(place, Qt::AlignVCenter | Qt::TextWordWrap, m_note);
     }
 
 private:
@@ -330,8 +342,8 @@ int Editor::heightForRow(TableView *table, const IndexPath &path) {
     if (path.section == TypeSection && m_hadSegments)
         return SegmentsCell::Height;
     const int height = KTUITableViewOrientable::heightForRow(table, path);
-    const bool hasNote = !m_user->note().isEmpty() && path == indexPathOf(m_user);
-    return height + (hasNote ? NoteHeight : 0);
+    const int width = std::min(table->width() - 2 * Theme::OuterMargin, Theme::ReadableWidth);
+    return height + (path == indexPathOf(m_user) ? m_user->noteHeight(width - 2 * Theme::CardMargin) : 0);
 }
 
 bool Editor::shouldHighlightRow(TableView *table, const IndexPath &path) {

@@ -10,7 +10,7 @@
 #include <cmath>
 
 namespace {
-constexpr int NameWidth = 100, Gap = 12, ValueRoom = 6;
+constexpr int NameWidth = 100, Gap = 12, ValueGap = 7, ValueRoom = 6;
 // Controls need room for their focus ring.
 constexpr int RingMargin = 4;
 constexpr int PlayDiameter = 30;
@@ -29,6 +29,17 @@ ControlsCell::ControlsCell(
         control->setParent(this);
 }
 
+void ControlsCell::setValue(const QString &value, const QString &longest) {
+    m_value = value;
+    m_longestValue = longest;
+    layoutContent(contentRect());
+    update();
+}
+
+int ControlsCell::valueLeft() const {
+    return QFontMetrics(Theme::font(Theme::TextStyle::Name)).horizontalAdvance(text()) + ValueGap;
+}
+
 void ControlsCell::layoutContent(const QRect &content) {
     int room = content.width() + 2 * RingMargin;
     for (const QWidget *control : m_controls)
@@ -37,7 +48,10 @@ void ControlsCell::layoutContent(const QRect &content) {
     if (!m_filling)
         left += room;
     else if (!text().isEmpty())
-        left += NameWidth + Gap + (m_value.isEmpty() ? 0 : ValueRoom);
+        left += m_value.isEmpty() ? NameWidth + Gap
+                                  : std::max(NameWidth + Gap + ValueRoom,
+                                        valueLeft() + ValueRoom +
+                                            QFontMetrics(Theme::font(13)).horizontalAdvance(m_longestValue));
     const int rest = room - (left - content.left() + RingMargin);
     for (QWidget *control : m_controls) {
         const int width = control == m_filling ? rest : control->sizeHint().width();
@@ -52,9 +66,8 @@ void ControlsCell::paintContent(QPainter &painter, const QRect &content) {
     TableViewCell::paintContent(painter, content);
     if (m_value.isEmpty())
         return;
-    constexpr int ValueGap = 7;
-    const int name = QFontMetrics(Theme::font(Theme::TextStyle::Name)).horizontalAdvance(text()) + ValueGap;
-    const QRect place(content.left() + name, content.top(), NameWidth + 2 * Gap - name, content.height());
+    const int left = valueLeft();
+    const QRect place(content.left() + left, content.top(), content.width() - left, content.height());
     drawText(painter, QStyle::visualRect(layoutDirection(), content, place), m_value, Theme::font(13),
         Theme::color(Theme::Color::Label),
         QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter);

@@ -12,20 +12,19 @@ public:
     /// column of names. The cell owns them.
     ControlsCell(
         const QString &name, const QList<QWidget *> &controls, QWidget *filling, QWidget *parent = nullptr);
-    /// Stands behind the name.
-    void setValue(const QString &value) {
-        m_value = value;
-        update();
-    }
+    /// Stands behind the name. The controls leave room for the longest one.
+    void setValue(const QString &value, const QString &longest);
 
 protected:
     void layoutContent(const QRect &content) override;
     void paintContent(QPainter &painter, const QRect &content) override;
 
 private:
+    int valueLeft() const;
+
     const QList<QWidget *> m_controls;
     QWidget *const m_filling;
-    QString m_value;
+    QString m_value, m_longestValue;
 };
 
 /// Chooses a part of a memo, and plays it.

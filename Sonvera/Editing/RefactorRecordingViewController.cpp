@@ -257,7 +257,8 @@ Conversion RefactorRecordingViewController::conversion() const {
 }
 
 void RefactorRecordingViewController::showQuality() {
-    static_cast<ControlsCell *>(m_cells[Row::Quality])->setValue(m_quality->accessibleValue());
+    static_cast<ControlsCell *>(m_cells[Row::Quality])
+        ->setValue(m_quality->accessibleValue(), localizedText("Settings-Quality44"));
 }
 
 void RefactorRecordingViewController::showEstimates() {

@@ -58,7 +58,9 @@ int FiguresCell::heightForWidth(int) const {
 }
 
 int TitleCell::heightForWidth(int width) const {
-    const int content = width - (this->width() - contentRect().width());
+    // It stands in a card, also while it is only measured.
+    const int card = tableView() ? 0 : 2 * (Theme::OuterMargin - Theme::CardMargin);
+    const int content = width - (this->width() - contentRect().width()) + card;
     const auto lines = linesOf(text(), Theme::font(Theme::TextStyle::MemoTitle), content);
     return int(std::max<qsizetype>(lines.size(), 1)) * lineHeight() + 2 * TitlePadding;
 }

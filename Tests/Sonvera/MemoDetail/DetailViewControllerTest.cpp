@@ -2,9 +2,9 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
 #include "Tests/Sonvera/ScreenTest.h"
+#include "Tests/Support/Announcements.h"
 
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
-#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Slider.h"
@@ -138,6 +138,20 @@ TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
             EXPECT_NE(control(name), nullptr) << size.width() << ' ' << qPrintable(name);
     }
     Theme::setTextScale(1);
+}
+
+TEST_F(DetailViewControllerTest, ATitleHasTheLinesThatItNeeds) {
+    showMemo(5)->setTitle(u"A title of many words"_s);
+    settle();
+    const auto *shown =
+        dynamic_cast<TitleCell *>(detail->view()->findChild<TableView *>()->cellForRow({0, 0}));
+    ASSERT_TRUE(shown);
+    // Its row is as high as a cell says that stands in no list yet.
+    TitleCell measured;
+    measured.setText(shown->text());
+    measured.setAccessory(TableViewCell::Accessory::Disclosure);
+    for (int width = 100; width < 400; ++width)
+        ASSERT_EQ(measured.heightForWidth(width), shown->heightForWidth(width)) << width;
 }
 
 TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
@@ -320,8 +334,7 @@ TEST_F(DetailViewControllerTest, PausesInSilenceOnlyWhatSoundHasBegun) {
 TEST_F(DetailViewControllerTest, StartsByTimer) {
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::ByTimer);
     UserDefaults::setDefaultRecordingActivationTimer(5);
-    QStringList heard;
-    Accessibility::setListener([&](const QString &text) { heard << text; });
+    Announcements heard;
     openNewMemo();
     detail->toggleRecording();
     settle(4);
@@ -334,8 +347,17 @@ TEST_F(DetailViewControllerTest, StartsByTimer) {
     settle(5.2);
     EXPECT_EQ(title(), "Recording");
     EXPECT_TRUE(coordinator->isRunning());
-    EXPECT_EQ(heard, QStringList({"Waiting", "New memo", "Waiting", "Recording"}));
-    Accessibility::setListener({});
+    EXPECT_EQ(heard.take(), QStringList({"Waiting", "New memo", "Waiting", "Recording"}));
+    advance(2);
+    detail->toggleRecording();
+    EXPECT_EQ(heard.take(), QStringList{"Paused, 0:02"});
+    const auto memo = detail->recording();
+    finish();
+    EXPECT_EQ(heard.take().value(0), "Recording ended");
+    detail->setRecording(nullptr, RecordingAudioManager::PlayingMode);
+    EXPECT_EQ(heard.take(), QStringList());
+    detail->setRecording(memo, RecordingAudioManager::PlayingMode);
+    EXPECT_EQ(heard.take(), QStringList{memo->title()});
 }
 
 TEST_F(DetailViewControllerTest, RemovesOnlyMemosThatNobodyMisses) {

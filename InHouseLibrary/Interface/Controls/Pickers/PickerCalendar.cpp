@@ -55,6 +55,7 @@ void PickerCalendar::dress() {
             button->setMinimumSize(Theme::TouchSize, Theme::TouchSize);
     // Seven names of days stand side by side even on a phone.
     setFont(Theme::font(std::min(14.0, MostTextSize / Theme::textScale())));
+    fitNamesOfDays();
     // The bar would have the colours of what is selected, and the days a square behind the chosen one.
     if (auto *bar = findChild<QWidget *>(u"qt_calendar_navigationbar"_s)) {
         bar->setBackgroundRole(QPalette::Base);
@@ -108,6 +109,21 @@ void PickerCalendar::keyPressEvent(QKeyEvent *event) {
     const bool isWay = event->key() >= Qt::Key_Home && event->key() <= Qt::Key_PageDown;
     if (!isWay || (event->modifiers() & ~Qt::KeypadModifier))
         QCalendarWidget::keyPressEvent(event);
+}
+
+void PickerCalendar::resizeEvent(QResizeEvent *event) {
+    QCalendarWidget::resizeEvent(event);
+    fitNamesOfDays();
+}
+
+/// Names that would be cut off have their first letter alone.
+void PickerCalendar::fitNamesOfDays() {
+    constexpr int Days = 7, Margins = 8;
+    const QFontMetrics metrics(font());
+    int widest = 0;
+    for (int day = Qt::Monday; day <= Qt::Sunday; ++day)
+        widest = std::max(widest, metrics.horizontalAdvance(locale().dayName(day, QLocale::ShortFormat)));
+    setHorizontalHeaderFormat(widest + Margins > width() / Days ? SingleLetterDayNames : ShortDayNames);
 }
 
 void PickerCalendar::changeEvent(QEvent *event) {
