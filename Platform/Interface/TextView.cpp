@@ -155,6 +155,12 @@ void TextView::keyPressEvent(QKeyEvent *event) {
             ensureCursorVisible();
             return;
         }
+        // QTextEdit would rather change how an empty paragraph looks than begin another one.
+        if (edit.isEdit && event->matches(QKeySequence::InsertParagraphSeparator)) {
+            QTextCursor(edit.range).insertBlock();
+            ensureCursorVisible();
+            return;
+        }
     }
     QTextEdit::keyPressEvent(event);
 }

@@ -126,6 +126,14 @@ TEST_F(TranscriptionEditViewControllerTest, EditsLeaveTheTimesOfOtherWords) {
             "0 one|1 two|2 three|3 four"},
         {"a line end", [](const Editor &e) { select(e, 7, 8), press(e, Qt::Key_Return); },
             "0 one|1 two|2 \nthree|3 four"},
+        {"an empty line",
+            [](const Editor &e) {
+                select(e, 18, 18);
+                press(e, Qt::Key_Return);
+                press(e, Qt::Key_Return);
+                QTest::keyClicks(e->textView(), "!");
+            },
+            "0 one|1 two|2 three|3 four\n\n!"},
         {"words joined", [](const Editor &e) { select(e, 8, 8), press(e, Qt::Key_Backspace); },
             "0 one|1 twothree|3 four"},
     };
