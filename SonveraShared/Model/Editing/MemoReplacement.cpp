@@ -530,12 +530,14 @@ void MemoReplacement::moveNotes() {
             wordChanges = state.changes;
         }
     }
+    const double position =
+        positionInRecordingDescriptions(m_played, m_options.playbackRate, m_memo, m_memo->lastPosition());
     {
         const ChangeScope typeScope(m_memo.get(), Recording::transcriptionTypeKey),
             positionScope(m_memo.get(), Recording::lastPositionKey);
         const std::lock_guard lock(m_memo->m_valuesLock);
         m_memo->m_row.transcriptionType = now.origin;
-        m_memo->m_row.lastPosition = 0;
+        m_memo->m_row.lastPosition = position;
         m_memo->markChanged(Recording::Row);
     }
     m_memo->showBookmarks();

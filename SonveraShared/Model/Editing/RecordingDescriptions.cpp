@@ -313,3 +313,16 @@ MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double p
     moved.words = transcriptionIn(ranges, playbackRate, &moved.origin, known);
     return moved;
 }
+
+double positionInRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
+    const std::shared_ptr<Recording> &memo, double position) {
+    double start = 0;
+    for (const MemoRange &range : ranges) {
+        if (range.memo == memo && position < range.from + lengthOf(range)) {
+            start += std::max(position - range.from, 0.0);
+            break;
+        }
+        start += lengthOf(range);
+    }
+    return start / (playbackRate == 0 ? 1 : playbackRate);
+}

@@ -19,3 +19,6 @@ SVTranscription transcriptionForRecordingDescriptions(
 /// Both, with these notes of one of the memos, whatever it has by now.
 MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
     const std::shared_ptr<Recording> &memo, const MemoNotes &notes);
+/// Where that moment of the memo plays, or what follows it there.
+double positionInRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
+    const std::shared_ptr<Recording> &memo, double position);

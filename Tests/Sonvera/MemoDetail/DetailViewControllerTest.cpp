@@ -13,6 +13,7 @@
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Sonvera/Editing/Conversion.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Recording/TakeStarter.h"
@@ -502,6 +503,22 @@ TEST_F(DetailViewControllerTest, GoesOnPlayingWhereItWasLeft) {
         detail->setRecording(memo);
         EXPECT_NEAR(coordinator->position(), found, 0.2);
     }
+}
+
+TEST_F(DetailViewControllerTest, StaysWhereItWasWhenAPartBeforeIsCutOut) {
+    const auto memo = showMemo(5);
+    detail->setRecording(memo);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    coordinator->setPosition(4);
+    Conversion conversion;
+    conversion.part = Conversion::Part{1, 3, true};
+    conversion.options.format = memo->format();
+    ASSERT_TRUE(conversion.replace(memo));
+    ASSERT_TRUE(wait([&] { return !memo->convertionProgress(); }));
+    finishWork();
+    settle();
+    EXPECT_NEAR(memo->duration(), 3, 0.1);
+    EXPECT_NEAR(coordinator->position(), 2, 0.1);
 }
 
 TEST_F(DetailViewControllerTest, FollowsALongTakeIntoTheNextMemo) {
