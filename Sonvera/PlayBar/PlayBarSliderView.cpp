@@ -34,6 +34,8 @@ PlayBarSliderView::PlayBarSliderView(const RecordingAudioManager::Pointer &coord
     setStep(KeyboardStep);
     setAnimateMarks(true);
     addHandler(ValueChanged, [this] { m_coordinator->setPosition(value()); });
+    // Whoever has just moved it goes on with the arrow keys.
+    addHandler(TouchDown, [this] { setFocus(Qt::MouseFocusReason); });
     m_switch->addHandler(Control::PrimaryAction, [this] {
         m_showsLength = !m_showsLength;
         showLabels();

@@ -115,6 +115,10 @@ TEST_F(PlayBarTest, MovesWithinTheMemo) {
     coordinator->setPosition(10);
     QTest::keyClick(control("Position"), Qt::Key_Right);
     EXPECT_EQ(coordinator->position(), 15);
+    QTest::mouseClick(control("Position"), Qt::LeftButton);
+    const double clicked = coordinator->position();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Left);
+    EXPECT_EQ(coordinator->position(), clicked - 5);
 
     // How long it is may be found out when it's here already.
     memo->setDuration(60);
