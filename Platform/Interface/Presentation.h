@@ -33,8 +33,9 @@ public:
     void setAnchor(QWidget *view, const QRect &part = {});
     void setAnchor(const std::shared_ptr<BarButtonItem> &item) { m_anchorItem = item; }
     bool hasAnchor() const { return anchorView(); }
-    /// What a popover leaves free at the window's lower edge.
+    /// What a popover or a sheet leaves free at the window's lower edge. That can still be pressed.
     void setBottomMargin(int margin) { m_bottomMargin = margin; }
+    int bottomMargin() const { return m_bottomMargin; }
 
     /// Asked when the user sends the screen away; false keeps it. Code isn't asked.
     void setShouldEnd(std::function<bool()> shouldEnd) { m_shouldEnd = std::move(shouldEnd); }

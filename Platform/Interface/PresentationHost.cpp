@@ -114,6 +114,10 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
         shown = navigation->topViewController();
     setAccessibleName(shown ? shown->title() : QString());
     presentation->m_controller->view()->setParent(m_panel);
+    // What can still be pressed may move.
+    if (presentation->m_bottomMargin > 0)
+        for (QWidget *view = presentation->anchorView(); view && view != window; view = view->parentWidget())
+            view->installEventFilter(this);
     layOut();
     presentation->m_controller->view()->show();
     connect(qApp, &QApplication::focusChanged, this, &PresentationHost::focusChanged);
@@ -128,9 +132,11 @@ QRect PresentationHost::panelRect() const {
         size = usualSize(m_style);
     if (m_style == Presentation::Style::Popover)
         return popoverRect(size);
-    const int margin = Theme::OuterMargin;
-    size = size.boundedTo(QSize(width() - 2 * margin, height() - 2 * margin));
-    return {QPoint((width() - size.width()) / 2, (height() - size.height()) / 2), size};
+    const int margin = Theme::OuterMargin, lowest = height() - std::max(presentation->m_bottomMargin, margin);
+    size = size.boundedTo(QSize(width() - 2 * margin, lowest - margin));
+    return {QPoint((width() - size.width()) / 2,
+                std::min((height() - size.height()) / 2, lowest - size.height())),
+        size};
 }
 
 QRect PresentationHost::popoverRect(const QSize &wanted) const {
@@ -145,8 +151,8 @@ QRect PresentationHost::popoverRect(const QSize &wanted) const {
         wanted.boundedTo(QSize(width() - 2 * PopoverMargin, std::max(isBelow ? below : above, 100)));
     // What a sheet asks stays inside it.
     const auto *asker = hostBelow();
-    const bool isInSheet =
-        asker && asker->isSheet() && asker->m_rect.width() >= size.width() + 2 * PopoverMargin;
+    const bool isInSheet = asker && asker->isSheet() && asker->m_rect.intersects(anchor) &&
+                           asker->m_rect.width() >= size.width() + 2 * PopoverMargin;
     const QRect room = (isInSheet ? asker->m_rect : rect()).adjusted(PopoverMargin, 0, -PopoverMargin, 0);
     const int left = std::clamp(anchor.center().x() - size.width() / 2, room.left(),
         std::max(room.left(), room.right() + 1 - size.width()));
@@ -169,7 +175,27 @@ void PresentationHost::layOut() {
         m_tip = {std::max(m_rect.left() + room, std::min(anchor.center().x(), m_rect.right() - room)),
             m_isTipBelow ? m_rect.bottom() + TipHeight : m_rect.top() - TipHeight};
     }
+    leaveFree(m_isFilled ? 0 : presentation->m_bottomMargin);
     place();
+    m_corners->update();
+}
+
+bool PresentationHost::eventFilter(QObject *, QEvent *event) {
+    if (event->type() == QEvent::Move || event->type() == QEvent::Resize)
+        layOut();
+    return false;
+}
+
+void PresentationHost::leaveFree(int bottom) {
+    if (bottom <= 0)
+        return clearMask();
+    QRegion taken(rect().adjusted(0, 0, 0, -bottom));
+    if (m_style == Presentation::Style::Popover) {
+        // With the shadow and the tip.
+        const int reach = std::max(Shadows[0].spread + Shadows[0].drop, TipHeight);
+        taken += m_rect.adjusted(-reach, -reach, reach, reach);
+    }
+    setMask(taken);
 }
 
 void PresentationHost::setProgress(double progress) {
@@ -247,10 +273,14 @@ PresentationHost *PresentationHost::hostBelow() const {
 QPainterPath PresentationHost::darkened() const {
     QPainterPath path;
     const auto *below = hostBelow();
-    if (!below || below->m_isFilled || below->m_style == Presentation::Style::Popover)
+    if (!below || below->m_isFilled || below->m_style == Presentation::Style::Popover) {
         path.addRect(rect());
-    else if (!(isSheet() && below->isSheet()))
+        return path;
+    }
+    if (!(isSheet() && below->isSheet()))
         path.addRoundedRect(below->m_panel->geometry(), Theme::SheetRadius, Theme::SheetRadius);
+    if (const QRegion taken = below->mask(); !taken.isEmpty())
+        path.addRegion(QRegion(rect()) - taken);
     return path;
 }
 

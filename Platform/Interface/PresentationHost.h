@@ -17,6 +17,7 @@ public:
     /// From something that showed that it had the keyboard.
     bool wasOpenedByKeyboard() const { return m_wasOpenedByKeyboard; }
     bool focusNextPrevChild(bool next) override;
+    bool eventFilter(QObject *anchor, QEvent *event) override;
 
 protected:
     void mousePressEvent(QMouseEvent *event) override;
@@ -31,6 +32,8 @@ private:
     friend class Corners;
     QRect panelRect() const;
     QRect popoverRect(const QSize &size) const;
+    /// Presses there reach what lies beneath.
+    void leaveFree(int bottom);
     void place();
     /// What is too small to travel fades in and out.
     bool isFading() const;

@@ -57,28 +57,33 @@ void letUserLeave(ViewController &shown, const std::shared_ptr<NavigationControl
     });
 }
 
-void present(const std::shared_ptr<ViewController> &screen, const RecordingAudioManager::Pointer &coordinator,
-    const ScreenOrigin &origin) {
+std::shared_ptr<Presentation> present(const std::shared_ptr<ViewController> &screen,
+    const RecordingAudioManager::Pointer &coordinator, const ScreenOrigin &origin) {
     auto navigation = make<NavigationController>(screen);
     navigation->setPreferredContentSize(screen->preferredContentSize());
     auto *screens = RootScreens::shared();
     if (screens && screens->presentationDoneInPopover()) {
         letUserLeave(*navigation, navigation);
         screens->presentViewController(navigation, true, origin);
-        return;
+        return navigation->presentation();
     }
     const Window *window = origin.view ? Window::around(origin.view) : Window::keyWindow();
     if (!window || !window->topViewController())
-        return;
+        return nullptr;
     const auto overlay = make<OverlayViewController>(navigation, coordinator);
     overlay->setTitle(screen->title());
     letUserLeave(*overlay, navigation);
     window->topViewController()->present(overlay);
+    return overlay->presentation();
 }
 } // namespace
 
 void presentBookmarks(const RecordingAudioManager::Pointer &coordinator, const ScreenOrigin &origin) {
-    present(make<BookmarksViewController>(coordinator), coordinator, origin);
+    // The button can still be pressed while they are shown.
+    static std::weak_ptr<Presentation> shown;
+    if (const auto former = shown.lock(); former && former->endByUser())
+        return;
+    shown = present(make<BookmarksViewController>(coordinator), coordinator, origin);
 }
 
 void presentBookmark(const RecordingAudioManager::Pointer &coordinator, const Bookmark::Pointer &bookmark,

@@ -3,10 +3,12 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIAlertCoordinator.h"
+#include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Navigation/BottomLayoutGuide.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -28,10 +30,13 @@ std::shared_ptr<TranscriptionEditController> Coordinator::editor() const {
     return std::dynamic_pointer_cast<TranscriptionEditController>(controller());
 }
 
-void Coordinator::setupController(const Controller &) {
+void Coordinator::setupController(const Controller &controller) {
     const auto editor = this->editor();
     if (!editor)
         return;
+    // Who writes down what is said pauses and goes back all the time.
+    if (presenter())
+        controller->presentation()->setBottomMargin(KT_bottomLayoutGuide(*presenter()));
     editor->setDelegate(sharedFrom(this));
     m_task = TranscriptionTaskCoordinator::runningTask(m_recording);
     if (m_task)

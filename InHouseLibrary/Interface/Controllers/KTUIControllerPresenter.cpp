@@ -28,6 +28,7 @@ void KT_presentController(const std::shared_ptr<ViewController> &presenter,
     if (coordinated && coordinated->KT_expectsNavigationController()) {
         shown = make<NavigationController>(controller);
         shown->presentation()->setStyle(controller->presentation()->style());
+        shown->presentation()->setBottomMargin(controller->presentation()->bottomMargin());
         shown->setPreferredContentSize(controller->preferredContentSize());
     }
     presenter->present(shown, true, std::move(completion));

@@ -6,9 +6,12 @@
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/TextView.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/Sending/SendRecordingsViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
+#include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
+#include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
@@ -213,6 +216,49 @@ TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
     settle();
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
     EXPECT_FALSE(model.coordinator->isRunning());
+    RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
+    RootScreens::setShared(screens.get());
+    registerTranscriptionEditor();
+    screens->memosDidLoad();
+    // As a mouse does: what lies on top gets it.
+    const auto click = [&](const QString &name) {
+        for (auto *widget : window->findChildren<Control *>())
+            if (widget->isVisible() && widget->accessibleName() == name) {
+                QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {},
+                    widget->mapTo(window.get(), widget->rect().center()));
+                return settle();
+            }
+        ADD_FAILURE() << qPrintable(name);
+    };
+    const auto isShown = [&] { return screens->rootViewController()->presentedViewController() != nullptr; };
+    const auto memo = screens->presentNewRecordingAndStartRecording(true);
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    settle(2);
+    click("Bookmarks");
+    ASSERT_TRUE(isShown());
+    click("Pause recording");
+    EXPECT_FALSE(model.coordinator->isRunning());
+    EXPECT_TRUE(isShown());
+    click("Bookmarks");
+    EXPECT_FALSE(isShown());
+
+    model.coordinator->setRecording(memo);
+    make<TranscriptionEditCoordinator>(screens->detailViewController(), memo)->startCoordinator();
+    settle();
+    auto *text = dynamic_cast<TextView *>(QApplication::focusWidget());
+    ASSERT_TRUE(text);
+    ASSERT_TRUE(model.wait([&] { return !text->isReadOnly(); }));
+    QTest::keyClicks(text, "What");
+    click("Play");
+    EXPECT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    click("Back 15 seconds");
+    click("Pause");
+    EXPECT_FALSE(model.coordinator->isRunning());
+    EXPECT_TRUE(text->hasFocus());
+    EXPECT_TRUE(isShown());
     RootScreens::setShared(nullptr);
 }
 
