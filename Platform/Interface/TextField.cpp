@@ -3,6 +3,7 @@
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/InterfaceText.h"
+#include "Platform/Interface/TextTouch.h"
 
 #include <QKeyEvent>
 #include <QMouseEvent>
@@ -216,16 +217,23 @@ bool TextField::event(QEvent *event) {
 
 void TextField::mousePressEvent(QMouseEvent *event) {
     m_press = Press::Inside;
-    if (!m_isEditing && event->button() == Qt::LeftButton) {
+    if (event->button() == Qt::LeftButton && (!m_isEditing || Control::isFinger(event))) {
         const QPointer self(this);
         const auto delegate = m_delegate.lock();
-        const bool mayBegin = !delegate || delegate->textFieldShouldBeginEditing(this);
+        const bool mayBegin = m_isEditing || !delegate || delegate->textFieldShouldBeginEditing(this);
         if (!self)
             return;
         if (!mayBegin || Control::isFinger(event)) {
             m_press = mayBegin ? Press::Finger : Press::Beneath;
             m_pressPlace = event->pos();
             event->setAccepted(mayBegin);
+            if (mayBegin)
+                TextTouch::hold(this, m_pressPlace, [this] {
+                    m_press = Press::Held;
+                    setFocus(Qt::MouseFocusReason);
+                    if (!hasSelectedText())
+                        setCursorPosition(cursorPositionAt(m_pressPlace));
+                });
             return;
         }
         setFocus(Qt::MouseFocusReason);
@@ -234,22 +242,31 @@ void TextField::mousePressEvent(QMouseEvent *event) {
 }
 
 void TextField::mouseMoveEvent(QMouseEvent *event) {
-    if (m_press == Press::Finger && (event->pos() - m_pressPlace).manhattanLength() > 10)
-        m_press = Press::Beneath;
+    if (const QPoint way = event->pos() - m_pressPlace;
+        m_press == Press::Finger && way.manhattanLength() > 10) {
+        TextTouch::letGo();
+        // Along a text that is being edited, the finger selects.
+        m_press = m_isEditing && std::abs(way.x()) > std::abs(way.y()) ? Press::Inside : Press::Beneath;
+        if (m_press == Press::Inside)
+            setCursorPosition(cursorPositionAt(m_pressPlace));
+    }
     if (m_press == Press::Inside)
         QLineEdit::mouseMoveEvent(event);
     else
-        event->setAccepted(m_press == Press::Finger);
+        event->setAccepted(m_press != Press::Beneath);
 }
 
 void TextField::mouseReleaseEvent(QMouseEvent *event) {
     const Press press = std::exchange(m_press, Press::Inside);
+    TextTouch::letGo();
     if (press == Press::Finger) {
         setFocus(Qt::MouseFocusReason);
-        setCursorPosition(cursorPositionAt(event->pos()));
+        // The caret, and the keyboard on the screen.
+        QLineEdit::mousePressEvent(event);
+        QLineEdit::mouseReleaseEvent(event);
     } else if (press == Press::Beneath) {
         event->ignore();
-    } else {
+    } else if (press == Press::Inside) {
         QLineEdit::mouseReleaseEvent(event);
     }
 }

@@ -89,10 +89,10 @@ private:
     std::weak_ptr<TextFieldDelegate> m_delegate;
     QString m_lastText;
     SideView m_left, m_right, m_clear;
-    /// A press that began while the text wasn't edited.
     enum class Press {
         Inside,
-        Finger, ///< Begins editing when it is lifted, unless it scrolls what is around the field.
+        Finger, ///< Sets the caret when it is lifted, unless it scrolls what is around the field.
+        Held,   ///< It has opened the text's menu.
         Beneath,
     };
     Press m_press = Press::Inside;

@@ -1,6 +1,7 @@
 #include "Platform/Interface/TextView.h"
 
 #include "Platform/Interface/ScrollIndicator.h"
+#include "Platform/Interface/TextTouch.h"
 #include "Platform/Interface/Theme.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -12,7 +13,6 @@
 #include <QMimeData>
 #include <QPainter>
 #include <QPointer>
-#include <QScroller>
 #include <QTextBlock>
 #include <QTextLayout>
 
@@ -77,7 +77,7 @@ TextView::TextView(QWidget *parent)
     // Asked before editing begins.
     setFocusPolicy(Qt::TabFocus);
     new ScrollIndicator(this);
-    QScroller::grabGesture(viewport(), QScroller::TouchGesture);
+    new TextTouch(this);
     connect(this, &QTextEdit::textChanged, this, [this] {
         if (m_grows)
             updateGeometry();
@@ -240,7 +240,21 @@ void TextView::mousePressEvent(QMouseEvent *event) {
     if (!self)
         return;
     setFocus(Qt::MouseFocusReason);
-    QTextEdit::mousePressEvent(event);
+    // Just above a line, Qt would take the end of the one before.
+    QPointF place = event->position();
+    if (const QRect line = cursorRect(cursorForPosition(event->pos())); place.y() < line.top())
+        place.setY(line.center().y());
+    QMouseEvent inLine(event->type(), place, event->scenePosition(), event->globalPosition(), event->button(),
+        event->buttons(), event->modifiers(), event->source(), event->pointingDevice());
+    QTextEdit::mousePressEvent(&inLine);
+}
+
+void TextView::resizeEvent(QResizeEvent *event) {
+    const bool wasInSight = hasFocus() && QRect(QPoint(), event->oldSize()).contains(cursorRect().center());
+    QTextEdit::resizeEvent(event);
+    // Such as when a keyboard comes up on the screen.
+    if (wasInSight)
+        ensureCursorVisible();
 }
 
 void TextView::focusInEvent(QFocusEvent *event) {

@@ -3,13 +3,13 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/ScrollIndicator.h"
+#include "Platform/Interface/TextTouch.h"
 
 #include <QDesktopServices>
 #include <QFile>
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QPainter>
-#include <QScroller>
 #include <QTextBlock>
 #include <QTextBrowser>
 #include <QTextList>
@@ -47,7 +47,7 @@ public:
         document()->setDocumentMargin(0);
         document()->setIndentWidth(24);
         new ScrollIndicator(this);
-        QScroller::grabGesture(viewport(), QScroller::TouchGesture);
+        new TextTouch(this);
         connect(this, &QTextBrowser::anchorClicked, this, [this](const QUrl &link) { follow(link); });
     }
 

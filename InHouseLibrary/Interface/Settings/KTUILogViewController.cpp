@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUILogViewController.h"
 
 #include "InHouseLibrary/Interface/Settings/SettingsDescriptionWords.h"
+#include "Platform/Interface/TextTouch.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -51,6 +52,7 @@ QWidget *KTUILogViewController::loadView() {
     view->setFrameShape(QFrame::NoFrame);
     view->setFont(Theme::font(Theme::TextStyle::Caption));
     view->document()->setDocumentMargin(12);
+    new TextTouch(view);
     QObject::connect(view->verticalScrollBar(), &QScrollBar::valueChanged, view, [this] { didScroll(); });
     return view;
 }

@@ -5,6 +5,9 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QClipboard>
+#include <QMenu>
+#include <QScrollBar>
+#include <QScroller>
 
 namespace {
 
@@ -139,6 +142,93 @@ TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
         EXPECT_EQ(guard->edits.last().mid(4), "WEBVTT\nnew");
         EXPECT_EQ(view->toPlainText(), allows ? "WEBVTT\nnew" : "one two");
     }
+}
+
+TEST_F(TextFieldTest, AFingerThatScrollsATextSelectsNothing) {
+    auto *view = new TextView;
+    show(view);
+    view->setPlainText(u"These are words.\n"_s.repeated(200));
+    view->resize(400, 600);
+    settle();
+    swipe({100, 500}, {130, 100}, true);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return view->verticalScrollBar()->value() > 0; }, 60));
+    lift({130, 100});
+    EXPECT_FALSE(view->textCursor().hasSelection());
+    EXPECT_FALSE(view->hasFocus());
+    ASSERT_TRUE(MainLoop::shared().runUntil(
+        [&] { return QScroller::scroller(view->viewport())->state() == QScroller::Inactive; }, 60));
+    swipe({100, 300}, {100, 300});
+    EXPECT_TRUE(view->hasFocus());
+    EXPECT_EQ(view->textCursor().position(), view->cursorForPosition({100, 300}).position());
+
+    auto *field = new TextField;
+    show(field);
+    field->setGeometry(0, 700, 400, 40);
+    field->setText(u"These are words."_s);
+    field->setFocus();
+    swipe({20, 720}, {60, 600});
+    EXPECT_FALSE(field->hasSelectedText());
+}
+
+TEST_F(TextFieldTest, APressBetweenTwoLinesFindsItsLetter) {
+    auto *view = new TextView;
+    show(view);
+    view->resize(400, 300);
+    view->setPlainText(u"These are words.\nThese are words."_s);
+    QTextCursor all(view->document());
+    all.select(QTextCursor::Document);
+    QTextBlockFormat format;
+    format.setLineHeight(60, QTextBlockFormat::MinimumHeight);
+    all.setBlockFormat(format);
+    for (int y = 10; y < 110; y += 10) {
+        QTest::mouseClick(view->viewport(), Qt::LeftButton, {}, {60, y});
+        EXPECT_NEAR(view->textCursor().positionInBlock(), 6, 3) << y;
+    }
+}
+
+TEST_F(TextFieldTest, AFingerThatRestsOnATextOpensItsMenu) {
+    auto *field = new TextField;
+    auto *view = new TextView;
+    show(field);
+    show(view);
+    field->setGeometry(0, 0, 400, 40);
+    view->setGeometry(0, 100, 400, 300);
+    field->setText(u"secret"_s);
+    view->setPlainText(u"secret"_s);
+    for (QWidget *text : std::initializer_list<QWidget *>{field, view}) {
+        const auto hold = [&](int x) {
+            const QPoint place = text->pos() + QPoint(x, 20);
+            swipe(place, place, true);
+            settle();
+            lift(place);
+            const QPointer menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+            return menu;
+        };
+        auto menu = hold(20);
+        ASSERT_TRUE(menu);
+        menu->close();
+        EXPECT_TRUE(text->hasFocus()) << "it is pasted where the finger was";
+        QTest::keyClick(text, Qt::Key_A, Qt::ControlModifier);
+        menu = hold(60);
+        ASSERT_TRUE(menu);
+        menu->close();
+        EXPECT_EQ(text->inputMethodQuery(Qt::ImCurrentSelection), u"secret"_s);
+    }
+}
+
+TEST_F(TextFieldTest, WhatIsTypedIntoStaysInSightOfAKeyboard) {
+    auto *view = new TextView;
+    show(view);
+    view->resize(400, 600);
+    view->setPlainText(u"These are words.\n"_s.repeated(200));
+    view->setFocus();
+    view->setTextCursor(view->cursorForPosition({100, 500}));
+    view->resize(400, 300);
+    EXPECT_TRUE(view->viewport()->rect().contains(view->cursorRect()));
+    // Nobody looks there.
+    view->verticalScrollBar()->setValue(view->verticalScrollBar()->maximum());
+    view->resize(400, 250);
+    EXPECT_FALSE(view->viewport()->rect().contains(view->cursorRect()));
 }
 
 TEST_F(TextFieldTest, FollowsTheDesktopIntoTheDark) {
