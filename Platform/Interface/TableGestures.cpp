@@ -21,6 +21,8 @@ TableGestures::TableGestures(TableView *table)
 TableGestures::~TableGestures() = default;
 
 void TableGestures::press(const QMouseEvent *event) {
+    const bool wasThrown = m_isThrown;
+    endThrow();
     m_travel.invalidate();
     if (m_mode == Mode::Open) {
         closeSwipe();
@@ -32,6 +34,10 @@ void TableGestures::press(const QMouseEvent *event) {
     m_speed = 0;
     m_lastTime = MainLoop::shared().uptime();
     m_scrollStart = m_table->verticalScrollBar()->value();
+    if (wasThrown) {
+        m_mode = m_isFinger ? Mode::Scrolling : Mode::None;
+        return;
+    }
     m_mode = Mode::Pressed;
     const IndexPath path = m_table->indexPathAt(event->pos());
     m_table->setCurrent(path, false);
@@ -149,6 +155,7 @@ void TableGestures::release(const QMouseEvent *event) {
 }
 
 void TableGestures::cancel() {
+    endThrow();
     m_hold.invalidate();
     m_glow.invalidate();
     m_travel.invalidate();
@@ -187,13 +194,15 @@ void TableGestures::rowsChanged() {
 void TableGestures::fling() {
     if (std::abs(m_speed) < SlowestThrow)
         return;
+    m_isThrown = true;
+    m_table->layOutCells();
     double place = m_table->verticalScrollBar()->value();
     double speed = -m_speed, last = MainLoop::shared().uptime();
     m_travel = MainLoop::shared().repeat(1 / 60.0, [this, place, speed, last]() mutable {
         auto *bar = m_table->verticalScrollBar();
         // Something else scrolls now.
         if (bar->value() != int(std::lround(place))) {
-            m_travel.invalidate();
+            endThrow();
             return;
         }
         const double now = MainLoop::shared().uptime();
@@ -202,8 +211,15 @@ void TableGestures::fling() {
         last = now;
         bar->setValue(int(std::lround(place)));
         if (std::abs(speed) < SlowestThrow || place < bar->minimum() || place > bar->maximum())
-            m_travel.invalidate();
+            endThrow();
     });
+}
+
+void TableGestures::endThrow() {
+    if (!std::exchange(m_isThrown, false))
+        return;
+    m_travel.invalidate();
+    m_table->layOutCells();
 }
 
 // Swiping

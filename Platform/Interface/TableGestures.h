@@ -30,6 +30,9 @@ public:
     /// How far from its place a row is drawn now.
     QPoint displacement(const IndexPath &path) const;
     bool isMovingRow() const { return m_mode == Mode::Moving; }
+    /// Whether the list runs on after a finger has left it. The next press only stops it, whatever lies
+    /// there.
+    bool isThrown() const { return m_isThrown; }
 
 private:
     enum class Mode { None, Pressed, Scrolling, Swiping, Open, Moving };
@@ -40,10 +43,11 @@ private:
     void continueMoving();
     void endMoving(bool isDone);
     void fling();
+    void endThrow();
 
     TableView *m_table;
     Mode m_mode = Mode::None;
-    bool m_isFinger = false;
+    bool m_isFinger = false, m_isThrown = false;
     QPoint m_start, m_last;
     // What was pressed; the list may change before it is let go.
     QVariant m_element;

@@ -198,6 +198,7 @@ void TableView::placeCell(TableViewCell *cell) {
     place += cell->m_overhang;
     if (cell->geometry() != place)
         cell->setGeometry(place);
+    cell->setAttribute(Qt::WA_TransparentForMouseEvents, m_gestures->isThrown());
 }
 
 void TableView::showRow(const IndexPath &path) {

@@ -455,8 +455,33 @@ TEST_F(TableViewTest, AFingerScrollsWithoutPressing) {
     EXPECT_TRUE(names->log.isEmpty());
 
     table->verticalScrollBar()->setValue(0);
+    settle();
     swipe({100, 100}, {101, 100});
     EXPECT_EQ(names->log, (QStringList{"select 2"}));
+    // Also at the edge, where the mouse can drag what shows the list's place.
+    swipe({395, 60}, {395, 60});
+    EXPECT_EQ(names->log.last(), "select 1");
+    EXPECT_EQ(table->verticalScrollBar()->value(), 0);
+}
+
+TEST_F(TableViewTest, APressOnlyStopsAListThatWasThrown) {
+    fill(1000);
+    for (QString &name : names->sections[0])
+        name = "_" + name;
+    open();
+    for (const int x : {100, 380}) { // The row, and the field in it.
+        swipe({100, 300}, {100, 100});
+        settle(0.1);
+        const int thrown = table->verticalScrollBar()->value();
+        swipe({x, 200}, {x, 200});
+        EXPECT_EQ(table->verticalScrollBar()->value(), thrown);
+        settle();
+        EXPECT_EQ(table->verticalScrollBar()->value(), thrown);
+        EXPECT_TRUE(names->log.isEmpty());
+        EXPECT_FALSE(dynamic_cast<TextField *>(QApplication::focusWidget()));
+    }
+    swipe({100, 200}, {100, 200});
+    EXPECT_EQ(names->log.size(), 1);
 }
 
 TEST_F(TableViewTest, ATouchPadScrollsAsFarAsTheFingersGo) {
@@ -497,6 +522,7 @@ TEST_F(TableViewTest, AFingerOnASliderDragsItOrScrolls) {
     EXPECT_GT(table->verticalScrollBar()->value(), 40);
 
     table->verticalScrollBar()->setValue(0);
+    settle();
     swipe(at(9), at(100) + QPoint(0, 200)); // From the thumb on.
     EXPECT_GT(slider->value(), 0.3);
     EXPECT_EQ(table->verticalScrollBar()->value(), 0);
