@@ -7,6 +7,7 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QWheelEvent>
+#include <QWindow>
 
 namespace {
 constexpr int Width = 14, ThumbWidth = 6, ShortestThumb = 32, Margin = 3;
@@ -18,6 +19,7 @@ ScrollIndicator::ScrollIndicator(QAbstractScrollArea *area)
     area->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     area->installEventFilter(this);
     area->viewport()->installEventFilter(this);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
     auto *bar = area->verticalScrollBar();
     connect(bar, &QScrollBar::valueChanged, this, [this] { appear(); });
     connect(bar, &QScrollBar::rangeChanged, this, [this] { place(); });
@@ -30,6 +32,17 @@ bool ScrollIndicator::eventFilter(QObject *watched, QEvent *event) {
     if (event->type() == QEvent::Wheel && watched == m_area->viewport() &&
         followTouchPad(*static_cast<QWheelEvent *>(event)))
         return true;
+    if (event->type() == QEvent::Show && window()->windowHandle())
+        window()->windowHandle()->installEventFilter(this);
+    // What lies beneath gets the finger. The mouse is there before it presses.
+    if (event->type() == QEvent::TouchBegin)
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+    if (event->type() == QEvent::MouseMove) {
+        const auto *mouse = static_cast<QMouseEvent *>(event);
+        if (!mouse->buttons() && mouse->source() == Qt::MouseEventNotSynthesized)
+            setAttribute(Qt::WA_TransparentForMouseEvents,
+                !rect().contains(mapFromGlobal(mouse->globalPosition().toPoint())));
+    }
     return QWidget::eventFilter(watched, event);
 }
 
