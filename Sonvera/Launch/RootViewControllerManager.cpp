@@ -76,6 +76,9 @@ void RootViewControllerManager::arrangeColumns() {
     if (m_columns->isCollapsed()) {
         const auto moved = m_detailNavigation->viewControllers();
         m_detailNavigation->setViewControllers({});
+        // A list that stands alone has no memo chosen for the user.
+        if (isPresentedRecordingUntouched())
+            m_detail->setRecording(nullptr);
         if (m_detail->recording() && !isPresentedRecordingUnasked())
             m_listNavigation->setViewControllers(screens + moved);
         return;
@@ -97,10 +100,8 @@ void RootViewControllerManager::fillDetailSoon() {
 
 void RootViewControllerManager::fillDetail() {
     m_busyMemo.end();
-    // At the first start, memos arrive one after the other. One that was listened to stays.
-    const bool isOnTop = !m_hasChosen && m_filledMemo.lock() == m_coordinator->recording() &&
-                         isPresentedRecordingUnasked() && m_coordinator->position() == 0 &&
-                         !m_root->presentedViewController();
+    // At the first start, memos arrive one after the other.
+    const bool isOnTop = isPresentedRecordingUntouched() && !m_root->presentedViewController();
     if (!m_areMemosLoaded || m_columns->isCollapsed() || (m_coordinator->recording() && !isOnTop) ||
         m_coordinator->isPreviewing())
         return;
@@ -217,6 +218,11 @@ bool RootViewControllerManager::isRecordingOrWaitingForActivation() const {
 bool RootViewControllerManager::isPresentedRecordingUnasked() const {
     return m_isFilled && !m_coordinator->isRunning() && !m_coordinator->isPreviewing() &&
            isRecordingControllerHidden();
+}
+
+bool RootViewControllerManager::isPresentedRecordingUntouched() const {
+    return !m_hasChosen && m_filledMemo.lock() == m_coordinator->recording() &&
+           isPresentedRecordingUnasked() && m_coordinator->position() == 0;
 }
 
 KTNSProgress::Pointer RootViewControllerManager::sendRecordingsToDefaultDestination(

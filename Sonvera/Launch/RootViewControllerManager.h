@@ -54,6 +54,8 @@ private:
     /// Beside the list, there is always a memo to be seen where any is listed.
     void fillDetail();
     void fillDetailSoon();
+    /// The user hasn't chosen it, nor done anything with it, such as listen.
+    bool isPresentedRecordingUntouched() const;
 
     RecordingList::Pointer m_list;
     RecordingSession::Pointer m_session;

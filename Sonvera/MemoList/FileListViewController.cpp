@@ -413,7 +413,7 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
     auto *screens = RootScreens::shared();
     if (!screens || recording->hasReadPreventingProgress())
         return;
-    const bool isLoaded = recording == m_coordinator->recording();
+    const bool isLoaded = recording == m_coordinator->recording() && !screens->isPresentedRecordingUnasked();
     if (m_coordinator->isOpenForRecording(*recording))
         screens->presentRecordingAndStartRecording(recording, false);
     else

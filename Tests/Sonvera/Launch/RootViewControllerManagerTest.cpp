@@ -79,8 +79,13 @@ TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed
     screens->memosDidLoad();
     settle();
     EXPECT_FALSE(model.coordinator->recording()) << "there is no room beside the list";
+    for (int i = 0; i < 2; ++i) {
+        resize(1200);
+        EXPECT_EQ(model.coordinator->recording(), rows[0]);
+        resize(390);
+        EXPECT_FALSE(model.coordinator->recording());
+    }
     resize(1200);
-    EXPECT_EQ(model.coordinator->recording(), rows[0]);
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_TRUE(screens->isPresentedRecordingUnasked());
     // Memos that arrive take its place, but not while the user does something with it.

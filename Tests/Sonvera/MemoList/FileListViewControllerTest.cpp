@@ -46,7 +46,8 @@ public:
     void dismissPresentedRecording() override { calls << u"dismiss"_s; }
     bool presentationDoneInPopover() const override { return hasTwoColumns; }
     bool isRecordingOrWaitingForActivation() const override { return isWaiting; }
-    bool hasTwoColumns = true, isWaiting = false;
+    bool isPresentedRecordingUnasked() const override { return isUnasked; }
+    bool hasTwoColumns = true, isWaiting = false, isUnasked = false;
 
 private:
     RecordingAudioManager::Pointer m_coordinator;
@@ -134,6 +135,12 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     screens->hasTwoColumns = false;
     click(first);
     EXPECT_EQ(screens->calls, QStringList{u"play First"_s});
+
+    screens->calls.clear();
+    screens->isUnasked = true;
+    click(first);
+    EXPECT_EQ(screens->calls, QStringList{u"show First"_s}) << "nobody has tapped it before";
+    screens->isUnasked = false;
 
     screens->calls.clear();
     load(second, RecordingAudioManager::RecordingMode);
