@@ -533,7 +533,8 @@ void SonveraAppDelegate::willTerminate() {
 void SonveraAppDelegate::makeWindow() {
     m_window = std::make_unique<Window>();
     m_window->setWindowTitle(Identity::name);
-    m_window->setMinimumSize(320, 480);
+    // Phones lie on their side, and a keyboard covers half of the screen.
+    m_window->setMinimumWidth(320);
     // The play bar would lie below a small screen.
     const QSize room = m_window->screen()->availableSize() - QSize(0, TitleBarHeight);
     m_window->resize(QSize(1200, 800).boundedTo(room));
