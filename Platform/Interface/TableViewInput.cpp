@@ -15,6 +15,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QStyle>
 
@@ -169,7 +170,24 @@ void TableView::showEvent(QShowEvent *event) {
 
 void TableView::resizeEvent(QResizeEvent *event) {
     QAbstractScrollArea::resizeEvent(event);
+    // What is typed into stays in sight, such as when a keyboard comes up on the screen.
+    const QWidget *focused = QApplication::focusWidget();
+    const bool isInside = focused && focused != this && viewport()->isAncestorOf(focused) &&
+                          focused->testAttribute(Qt::WA_InputMethodEnabled);
+    const auto place = [&] {
+        const bool isLow = focused->height() <= 2 * Theme::TouchSize;
+        const QRect part =
+            isLow ? focused->rect() : focused->inputMethodQuery(Qt::ImCursorRectangle).toRect();
+        return part.translated(focused->mapTo(viewport(), QPoint()));
+    };
+    const bool wasInSight = isInside && place().top() >= 0 && place().bottom() < event->oldSize().height();
     arrange();
+    if (!wasInSight)
+        return;
+    const QScopedValueRollback scrolling(m_scrollsItself, true);
+    auto *bar = verticalScrollBar();
+    const int below = place().bottom() + 1 - (viewport()->height() - m_bottomInset);
+    bar->setValue(bar->value() + std::min(std::max(below, 0), std::max(place().top(), 0)));
 }
 
 void TableView::changeEvent(QEvent *event) {

@@ -220,17 +220,21 @@ void FileListViewController::layOut() {
     tableView()->setGeometry(all.adjusted(0, barHeight + 2 * margin, 0, 0));
 
     const bool isRound = isCompact();
-    m_roundButton->setVisible(isRound && !isSelecting());
-    m_wideButton->setVisible(!isRound && !isSelecting());
+    const int room = isRound ? RoundDiameter + 2 * RoundMargin : WideHeight + WideMargin;
+    // A keyboard on the screen leaves little to what is found.
+    constexpr int LeastRows = 2;
+    const bool isSearching = bar->searchTextField()->isEditing() || !bar->text().isEmpty();
+    const bool showsButton =
+        !isSelecting() && (!isSearching || tableView()->height() - room >= LeastRows * MemoCell::Height);
+    m_roundButton->setVisible(isRound && showsButton);
+    m_wideButton->setVisible(!isRound && showsButton);
     const QSize round = m_roundButton->sizeHint();
     m_roundButton->setGeometry((all.width() - round.width()) / 2,
         all.height() - RoundMargin - RoundDiameter - RingMargin, round.width(), round.height());
     m_wideButton->setGeometry(Theme::OuterMargin - RingMargin,
         all.height() - WideMargin - WideHeight - RingMargin,
         all.width() - 2 * (Theme::OuterMargin - RingMargin), WideHeight + 2 * RingMargin);
-    tableView()->setBottomInset(isSelecting() ? 0
-                                : isRound     ? RoundDiameter + 2 * RoundMargin
-                                              : WideHeight + WideMargin);
+    tableView()->setBottomInset(showsButton ? room : 0);
 }
 
 bool FileListViewController::pressKey(const QKeyEvent &event) {

@@ -104,6 +104,13 @@ protected:
         return dynamic_cast<MemoCell *>(
             screen->tableView()->cellForRow(screen->indexPathOfElement(variantOf(memo))));
     }
+    bool showsRecord() const {
+        const auto buttons = screen->view()->findChildren<QWidget *>();
+        return std::any_of(buttons.begin(), buttons.end(), [](const QWidget *child) {
+            const auto *button = dynamic_cast<const Button *>(child);
+            return button && button->currentTitle() == u"Record" && button->isVisible();
+        });
+    }
     void answer(const QString &title) {
         const auto alert = std::dynamic_pointer_cast<AlertController>(window->topViewController());
         ASSERT_TRUE(alert);
@@ -297,9 +304,16 @@ TEST_F(FileListViewControllerTest, Searches) {
     EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Über Marta"_s}; }));
     list->removeRecording(interview);
     EXPECT_TRUE(wait([&] { return titles().isEmpty(); }));
+    // A keyboard on the screen leaves no room for the button over the rows.
+    window->resize(1200, 250);
+    settle();
+    EXPECT_FALSE(showsRecord());
     screen->searchController()->setText({});
     EXPECT_FALSE(screen->isSearching());
     EXPECT_EQ(titles(), (QStringList{u"Choir"_s, u"Gravel"_s}));
+    window->resize(1200, 800);
+    settle();
+    EXPECT_TRUE(showsRecord());
 }
 
 TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
