@@ -25,7 +25,7 @@ protected:
         m_last = static_cast<QWidget *>(watched);
         if (isHandedOn)
             return false;
-        // Two fingers' taps at different places count as a double click, too.
+        // Qt counts two fingers' taps at different places, too.
         constexpr double SamePlace = 20;
         const QPointF place = static_cast<QMouseEvent *>(event)->globalPosition();
         const bool isSamePlace = m_hasFirst && (place - m_firstPlace).manhattanLength() <= SamePlace &&
@@ -36,7 +36,17 @@ protected:
         m_first = m_last;
         m_firstPlace = place;
         m_firstTime = time;
-        return false;
+        if (!isSecond)
+            return false;
+        // On some desktops, every second tap counts as one.
+        const auto *mouse = static_cast<QMouseEvent *>(event);
+        QMouseEvent press(QEvent::MouseButtonPress, mouse->position(), mouse->scenePosition(),
+            mouse->globalPosition(), mouse->button(), mouse->buttons(), mouse->modifiers(), mouse->source(),
+            mouse->pointingDevice());
+        press.setTimestamp(time);
+        QCoreApplication::sendEvent(watched, &press);
+        event->accept();
+        return true;
     }
 
 private:

@@ -2,6 +2,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/TextView.h"
 
 #include "Tests/Support/InterfaceTest.h"
 
@@ -387,6 +388,26 @@ TEST_F(PresentationTest, TheSecondPressOfADoubleClickMeetsNothingNew) {
     doubleClick();
     EXPECT_EQ(presses, 4);
     EXPECT_EQ(root->presentedViewController(), sheet);
+}
+
+// Some desktops call every second tap one.
+TEST_F(PresentationTest, ALateSecondPressIsAFirstOne) {
+    auto *text = new TextView(root->view());
+    text->setPlainText(u"words"_s);
+    text->setGeometry(0, 300, 200, 100);
+    text->show();
+    const QPoint place(20, 10);
+    for (const auto &[pause, selected] : {std::pair(100, "words"), {5000, ""}}) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick}) {
+            QMouseEvent event(type, place, text->viewport()->mapToGlobal(QPointF(place)), Qt::LeftButton,
+                Qt::LeftButton, Qt::NoModifier);
+            static int time = 0;
+            event.setTimestamp(ulong(time += type == QEvent::MouseButtonPress ? 10000 : pause));
+            QCoreApplication::sendEvent(text->viewport(), &event);
+            QTest::mouseRelease(text->viewport(), Qt::LeftButton, {}, place);
+        }
+        EXPECT_EQ(text->textCursor().selectedText(), selected);
+    }
 }
 
 TEST_F(PresentationTest, TabGoesThroughTheWindowAsOneReads) {
