@@ -1,6 +1,9 @@
 #include "Platform/Interface/SecondPress.h"
 
+#include "Platform/Interface/Control.h"
+
 #include <QApplication>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QPointer>
 #include <QWidget>
@@ -14,8 +17,12 @@ public:
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override {
         const bool isSecond = event->type() == QEvent::MouseButtonDblClick;
+        const bool isMenu = qobject_cast<QMenu *>(watched);
+        if (isMenu && (event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonRelease))
+            return !m_isMenuPressed && Control::isFinger(static_cast<QMouseEvent *>(event));
         if ((event->type() != QEvent::MouseButtonPress && !isSecond) || !watched->isWidgetType())
             return false;
+        m_isMenuPressed = isMenu;
         // What one widget leaves alone goes on to those around it.
         const auto time = static_cast<QMouseEvent *>(event)->timestamp();
         const bool isHandedOn = time == m_time && event->type() == m_type && m_last &&
@@ -54,7 +61,7 @@ private:
     QEvent::Type m_type = QEvent::None;
     quint64 m_time = 0, m_firstTime = 0;
     QPointF m_firstPlace;
-    bool m_hasFirst = false;
+    bool m_hasFirst = false, m_isMenuPressed = false;
 };
 
 QPointer<Watch> &theWatch() {

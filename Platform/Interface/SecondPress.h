@@ -1,7 +1,8 @@
 #pragma once
 
 /// The second press of a double click is meant for what the first one met. Where something else lies there by
-/// then, a sheet or the next screen's button, it does nothing.
+/// then, a sheet or the next screen's button, it does nothing. Nor does the finger that has opened a menu
+/// choose anything there before it is lifted.
 struct SecondPress {
     /// From now on, for the whole program.
     static void watch();

@@ -62,9 +62,10 @@ void TableGestures::press(const QMouseEvent *event) {
     });
     m_hold = MainLoop::shared().after(HoldSeconds, [this, path] {
         const QPoint place = m_table->viewport()->mapToGlobal(m_last);
-        cancel();
-        if (m_table->contains(path) && m_table->elementOf(path) == m_element)
-            m_table->openContextMenu(path, place);
+        // Where there is no menu, the row is still chosen when the finger is lifted.
+        if (m_table->contains(path) && m_table->elementOf(path) == m_element &&
+            m_table->openContextMenu(path, place))
+            cancel();
     });
 }
 

@@ -277,7 +277,7 @@ private:
     bool canDelete(const IndexPath &path) const;
     void commit(EditingStyle style, const IndexPath &path);
     void moveByUser(const IndexPath &from, const IndexPath &to, bool animated = true);
-    void openContextMenu(const IndexPath &path, const QPoint &globalPoint);
+    bool openContextMenu(const IndexPath &path, const QPoint &globalPoint);
     void updateCells();
     static QFont headerFont() { return Theme::font(13, QFont::DemiBold); }
     /// What a header needs beyond its first line.

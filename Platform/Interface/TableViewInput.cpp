@@ -54,10 +54,10 @@ void TableView::moveByUser(const IndexPath &from, const IndexPath &proposed, boo
     moveRow(from, to, animated);
 }
 
-void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint) {
+bool TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint) {
     const auto delegate = m_delegate.lock();
     if (!contains(path))
-        return;
+        return false;
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     if (delegate)
@@ -75,10 +75,11 @@ void TableView::openContextMenu(const IndexPath &path, const QPoint &globalPoint
     }
     if (menu->isEmpty()) {
         delete menu;
-        return;
+        return false;
     }
     connect(menu, &QMenu::aboutToHide, this, [this] { m_gestures->forgetHover(); });
     menu->popup(globalPoint);
+    return true;
 }
 
 IndexPath TableView::firstCurrent() const {

@@ -14,7 +14,7 @@ namespace {
 class Names : public TableViewDataSource, public TableViewDelegate {
 public:
     QList<QStringList> sections{{}};
-    bool hasElements = true, canMove = false;
+    bool hasElements = true, canMove = false, hasMenus = true;
     int asked = 0;
     QStringList log;
     QHash<QString, ObjectPointer> elements;
@@ -39,6 +39,7 @@ public:
         return hasElements ? variantOf(element) : QVariant();
     }
     bool canMoveRow(TableView *, const IndexPath &) override { return canMove; }
+    bool canEditRow(TableView *, const IndexPath &) override { return hasMenus; }
     void moveRow(TableView *, const IndexPath &from, const IndexPath &to) override {
         sections[to.section].insert(to.row, sections[from.section].takeAt(from.row));
     }
@@ -54,7 +55,8 @@ public:
         log << "deselect " + sections[path.section][path.row];
     }
     void fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) override {
-        menu.addAction("Star " + sections[path.section][path.row]);
+        if (hasMenus)
+            menu.addAction("Star " + sections[path.section][path.row]);
     }
 };
 
@@ -565,6 +567,26 @@ TEST_F(TableViewTest, HoldingARowOpensItsMenu) {
     EXPECT_TRUE(names->log.isEmpty());
     menu->close();
     lift(centreOf(1));
+
+    // The finger may tremble, and chooses nothing before it is lifted.
+    swipe(centreOf(1), centreOf(1), true);
+    settle();
+    menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    ASSERT_TRUE(menu);
+    const QPoint first =
+        window->mapFromGlobal(menu->mapToGlobal(menu->actionGeometry(menu->actions().front()).center()));
+    for (int i = 0; i < 10; ++i)
+        QTest::touchEvent(window.get(), finger()).move(0, first + QPoint(i, 0), window.get());
+    lift(first);
+    EXPECT_TRUE(menu && menu->isVisible());
+    menu->close();
+
+    // A row without one is still chosen.
+    names->hasMenus = false;
+    swipe(centreOf(1), centreOf(1), true);
+    settle();
+    lift(centreOf(1));
+    EXPECT_EQ(names->log, (QStringList{"select c"}));
 }
 
 TEST_F(TableViewTest, TabGoesThroughTheControlsOfTheRow) {
