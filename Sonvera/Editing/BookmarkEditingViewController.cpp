@@ -11,6 +11,8 @@
 #include "Sonvera/Editing/BookmarkPictures.h"
 #include "Sonvera/Editing/PictureCell.h"
 
+#include <QGuiApplication>
+
 #include <cmath>
 
 namespace {
@@ -80,6 +82,13 @@ void BookmarkEditingViewController::viewDidLoad() {
     m_slider->setStep(KeyStep);
     m_timeCell->setAllowsEditionInNonEditingState(true);
     m_slider->setAccessibleName(localizedText("PlayBar-Position"));
+
+    // Behind a camera, say, the system may end the program without a word.
+    QObject::connect(qApp, &QGuiApplication::applicationStateChanged, m_textCell,
+        whileAlive(this, [](BookmarkEditingViewController &self, Qt::ApplicationState state) {
+            if (state != Qt::ApplicationActive && self.isEditing() && !self.m_isDeleted)
+                self.applicationDidEnterBackground();
+        }));
 
     m_pictureCell = new PictureCell(rows);
     m_pictureCell->setEditingAccessory(TableViewCell::Accessory::Disclosure);

@@ -113,7 +113,8 @@ TEST_F(BookmarkEditingTest, SavesInTheBackgroundAndWhenItLeaves) {
     NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
     EXPECT_EQ(lines(), "0:10 first\n0:10 2nd\n0:20 last");
     type("third");
-    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    Q_EMIT qApp->applicationStateChanged(Qt::ApplicationInactive);
+    EXPECT_EQ(lines(), "0:10 first\n0:10 third\n0:20 last") << "the system may end what isn't in front";
     press("Cancel");
     EXPECT_EQ(lines(), "0:10 first\n0:10 second\n0:20 last");
     EXPECT_FALSE(editor->isEditing());
