@@ -68,7 +68,7 @@ void BookmarksViewController::init(const RecordingAudioManager::Pointer &coordin
 void BookmarksViewController::viewDidLoad() {
     KTUIObservingTableView::viewDidLoad();
     tableView()->setRowHeight(RowHeight, RowTextHeight);
-    m_emptyLabel = KTUILabel::forEmptyList(localizedText("NoBookmarks"));
+    m_emptyLabel = KTUILabel::forEmptyList({});
     tableView()->setFooterView(m_emptyLabel);
     new ScrollWatch(tableView(), [this] { m_scrollsAlong = false; });
 }
@@ -76,6 +76,8 @@ void BookmarksViewController::viewDidLoad() {
 void BookmarksViewController::viewWillAppear(bool animated) {
     KTUIObservingTableView::viewWillAppear(animated);
     m_scrollsAlong = true;
+    // The narrow play bar shows that button only when it's open.
+    m_emptyLabel->setText(localizedText(isCompact() ? "NoBookmarks-Closed" : "NoBookmarks"));
     showBookmarks();
     highlightCurrentBookmark(false);
 }
