@@ -6,6 +6,7 @@
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Sending/PendingSends.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -15,6 +16,16 @@ void tellFailure(const RecordingList::Remaining &remaining) {
     for (const auto &memo : remaining.recordings)
         failures << NamedFailure{memo->title(), UserAlert::reasonOf(remaining.error)};
     alertOfFailures(localizedText(u"DeletingFailedTitle"_s), failures).present();
+}
+
+/// Its server may be switched off until tomorrow.
+bool isAnyToBeSent(const QList<Recording::Pointer> &recordings) {
+    QSet<QString> waiting;
+    for (const PendingSends::Entry &entry : PendingSends::all())
+        if (!entry.hasArrived)
+            waiting << entry.memo;
+    return std::ranges::any_of(recordings,
+        [&](const auto &memo) { return memo->uploadProgress() || waiting.contains(memo->uid()); });
 }
 
 void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Pointer &coordinator,
@@ -79,8 +90,7 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         message = localizedText(hasTrash ? u"DeleteMemosMessage"_s : u"DeleteMemosForGoodMessage"_s);
     }
     // What still waits for its turn isn't sent any more.
-    if (std::ranges::any_of(
-            recordings, [](const auto &recording) { return bool(recording->uploadProgress()); }))
+    if (isAnyToBeSent(recordings))
         message += u' ' + localizedText(isOne ? u"DeleteUnsentMemo"_s : u"DeleteUnsentMemos"_s);
     if (unseen > 0)
         message = unseenText(unseen) + u' ' + message;

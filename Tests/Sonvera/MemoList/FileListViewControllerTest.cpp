@@ -10,6 +10,7 @@
 #include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
+#include "Sonvera/Sending/PendingSends.h"
 #include "Sonvera/Sending/SendScreen.h"
 #include "SonveraShared/Model/TagList.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
@@ -327,13 +328,21 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
         screen->navigationItem()->toolbarItems().last()->perform();
         settle();
     };
+    const auto expectUnsent = [&] {
+        press();
+        const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+        EXPECT_TRUE(question && question->message().endsWith(u"Not all of them have been sent yet."));
+        answer(u"Cancel"_s);
+    };
     const auto sending = KTNSProgress::progress();
     other->setUploadProgress(sending);
-    press();
-    const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
-    EXPECT_TRUE(question && question->message().endsWith(u"Not all of them have been sent yet."));
+    expectUnsent();
     sending->setProgressFinishedWithError();
-    answer(u"Cancel"_s);
+    // Its server is off until tomorrow.
+    const PendingSends::Entry waiting{.memo = other->uid(), .destination = u"office"_s};
+    PendingSends::write(waiting);
+    expectUnsent();
+    PendingSends::remove(waiting);
     EXPECT_EQ(list->count(), 3);
     EXPECT_EQ(screen->selectionCount(), 2);
     press();
