@@ -101,7 +101,8 @@ bool PickerCalendar::eventFilter(QObject *watched, QEvent *event) {
         event->ignore();
         return true;
     }
-    return QCalendarWidget::eventFilter(watched, event);
+    // The press that ends the typing of a year is meant for what it meets.
+    return QCalendarWidget::eventFilter(watched, event) && event->type() != QEvent::MouseButtonPress;
 }
 
 // The days ignore the keys that have moved them, and a list around would move its rows by them, too.

@@ -4,7 +4,9 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QCalendarWidget>
+#include <QSpinBox>
 #include <QTableView>
+#include <QToolButton>
 
 namespace {
 
@@ -109,6 +111,17 @@ TEST_F(DatePickerTableTest, TurningThePickerChangesTheDateAbove) {
     QTest::keyClick(days, Qt::Key_Down);
     EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), Date(1000).toDateTime().date().addDays(16));
     EXPECT_TRUE(days->hasFocus());
+}
+
+TEST_F(DatePickerTableTest, ThePressAfterAYearWasTypedDoesItsWork) {
+    click({0, 2});
+    auto *calendar = screen->datePicker()->findChild<QCalendarWidget *>();
+    QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_yearbutton"_s), Qt::LeftButton);
+    auto *year = calendar->findChild<QSpinBox *>(u"qt_calendar_yearedit"_s);
+    ASSERT_TRUE(year->hasFocus());
+    year->setValue(2003);
+    QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
+    EXPECT_EQ(QDate(calendar->yearShown(), calendar->monthShown(), 1), QDate(2003, 2, 1));
 }
 
 TEST_F(DatePickerTableTest, MovingAndDeletingRowsKeepsTheNumbersRight) {
