@@ -80,15 +80,6 @@ void removeFiles(const QList<Url> &files, const std::function<void()> &completio
         completion);
 }
 
-/// The file's name doesn't follow the title of an imported memo.
-QString titleOf(const Url &file, const QString &usual) {
-    const QString title = RecordingFile::recordingFileWithURL(file)
-                              ->loadMetadataAndReturnError()
-                              .value(RecordingFileMetadataKeyTitle)
-                              .toString();
-    return title.isEmpty() ? usual : title;
-}
-
 } // namespace
 
 std::optional<quint64> TrashViewController::s_size;
@@ -151,6 +142,7 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     const Url folder = KTNSFileManagerTrash::defaultManager()->baseURL();
     // Parts would seem to be memos.
     waitForRemovals();
+    const auto list = RecordingList::sharedRecordingList();
     const TrashedFiles files;
     items.problem = files.error();
     for (const QVariantMap &item : files.items()) {
@@ -172,13 +164,25 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
     for (const Item &item : std::as_const(items.deleted))
         parts.unite(QSet(item.parts.begin(), item.parts.end()));
     items.deleted.removeIf([&](const Item &item) { return parts.contains(item.file); });
-    for (Item &item : items.deleted)
-        item.title = titleOf(item.file, item.title);
     // What was deleted last stands first, and what was deleted together by name.
-    for (QList<Item> *part : {&items.deleted, &items.copies}) {
+    for (QList<Item> *part : {&items.deleted, &items.copies})
         std::stable_sort(part->begin(), part->end(), [](const Item &one, const Item &other) {
             return one.removalDate && (!other.removalDate || *other.removalDate < *one.removalDate);
         });
+    QSet<QString> later;
+    for (Item &item : items.deleted) {
+        const QVariantMap notes =
+            RecordingFile::recordingFileWithURL(item.file)->loadMetadataAndReturnError();
+        // The file's name doesn't follow the title of an imported memo.
+        if (const QString title = notes.value(RecordingFileMetadataKeyTitle).toString(); !title.isEmpty())
+            item.title = title;
+        const QString uid = notes.value(RecordingFileMetadataKeyUID).toString();
+        const auto memo = uid.isEmpty() ? nullptr : list->recordingForUid(uid);
+        item.isEarlierVersion = (memo && !memo->isDeleted()) || later.contains(uid);
+        if (!uid.isEmpty())
+            later << uid;
+    }
+    for (QList<Item> *part : {&items.deleted, &items.copies}) {
         for (auto begin = part->begin(); begin != part->end();) {
             auto end = std::adjacent_find(begin, part->end(), [](const Item &one, const Item &next) {
                 return one.removalDate &&
@@ -246,9 +250,12 @@ TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath
     auto *cell = table->dequeue(u"TrashCell"_s);
     cell->setText(item.title);
     static const DatePattern pattern = DatePattern::monthAndDay();
-    cell->setDetailText(item.removalDate
-                            ? format(localizedText("Trash-RemovalDate"), pattern.text(*item.removalDate))
-                            : QString());
+    QStringList details;
+    if (item.isEarlierVersion)
+        details << localizedText("Trash-EarlierVersion");
+    if (item.removalDate)
+        details << format(localizedText("Trash-RemovalDate"), pattern.text(*item.removalDate));
+    cell->setDetailText(details.join(u" · "_s));
     return cell;
 }
 

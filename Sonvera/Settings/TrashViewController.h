@@ -41,7 +41,9 @@ public:
     QWidget *viewForFooter(TableView *, int section) override;
     EditingStyle editingStyleForRow(TableView *, const IndexPath &) override { return EditingStyle::None; }
     /// Restored with the others, a copy would double its memo.
-    bool isChosenWithAll(TableView *, const IndexPath &path) override { return path.section == 0; }
+    bool isChosenWithAll(TableView *, const IndexPath &path) override {
+        return path.section == 0 && !itemsIn(0)[path.row].isEarlierVersion;
+    }
     void didSelectRow(TableView *, const IndexPath &) override { updateButtons(); }
     void didDeselectRow(TableView *, const IndexPath &) override { updateButtons(); }
 
@@ -53,6 +55,8 @@ private:
         std::optional<Date> removalDate;
         /// The other files of its memo.
         QList<Url> parts;
+        /// What a memo was before it was converted or cut. It's still in the list, or was deleted later.
+        bool isEarlierVersion = false;
     };
     struct Items {
         QList<Item> deleted, copies;

@@ -419,6 +419,38 @@ TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
     ASSERT_TRUE(wait([&] { return table->numberOfSections() == 1; }));
 }
 
+TEST_F(SettingsHelperTest, AllDeletedMemosComeBackWithoutWhatTheyWereBeforeAConversion) {
+    const auto converted = addMemo(u"Walk"_s), other = addMemo(u"Sea"_s, 330);
+    converted->setStar(1);
+    ASSERT_TRUE(converted->commitSynchronously(true));
+    ASSERT_TRUE(converted->convertToAAC(22050));
+    ASSERT_TRUE(wait([&] { return !converted->convertionProgress(); }));
+    finishWork();
+    const auto chosen = [&](int rows) {
+        const auto screen = make<TrashViewController>();
+        window->setRootViewController(make<NavigationController>(screen));
+        auto *table = screen->tableView();
+        EXPECT_TRUE(wait([&] { return table->numberOfRows(0) == rows; }));
+        QTest::keyClick(table, Qt::Key_A, Qt::ControlModifier);
+        QStringList titles;
+        for (int row = 0; row < table->numberOfRows(0); ++row) {
+            const auto *cell = table->cellForRow({0, row});
+            EXPECT_NE(
+                table->isRowSelected({0, row}), cell->detailText().startsWith(u"Before it was changed"));
+            if (table->isRowSelected({0, row}))
+                titles << cell->text();
+        }
+        return titles;
+    };
+    EXPECT_THAT(chosen(1), ElementsAre());
+    list->eraseAndRemoveRecording(other);
+    finishWork();
+    EXPECT_THAT(chosen(2), ElementsAre(u"Sea"_s));
+    list->eraseAndRemoveRecording(converted);
+    finishWork();
+    EXPECT_THAT(chosen(3), UnorderedElementsAre(u"Sea"_s, u"Walk"_s));
+}
+
 TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
     const auto choose = [&](bool isUsed) {
         const auto settings = make<ViewController>();
