@@ -347,7 +347,11 @@ void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
     }
     if (!now || !window || !presentation || window->topHost() != this || !window->covers(now))
         return;
-    presentation->m_focusBefore = now;
+    // What was typed there has ended now, not only been interrupted.
+    if (QWidget *former = std::exchange(presentation->m_focusBefore, now); former && former != now) {
+        QFocusEvent lost(QEvent::FocusOut, Qt::OtherFocusReason);
+        QApplication::sendEvent(former, &lost);
+    }
     (before && isAncestorOf(before) ? before : this)->setFocus(Qt::PopupFocusReason);
 }
 

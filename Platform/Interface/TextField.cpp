@@ -210,6 +210,10 @@ QSize TextField::sizeHint() const {
 }
 
 bool TextField::event(QEvent *event) {
+    // Sheets and other windows only interrupt, but meanwhile the keyboard may have gone elsewhere.
+    const bool isBack = event->type() == QEvent::WindowActivate || event->type() == QEvent::MouseButtonPress;
+    if (isBack && window()->focusWidget() != this)
+        finishEditing();
     if (event->type() == QEvent::LayoutDirectionChange || event->type() == QEvent::ReadOnlyChange)
         layoutViews();
     return QLineEdit::event(event);

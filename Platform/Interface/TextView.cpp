@@ -269,8 +269,19 @@ void TextView::focusOutEvent(QFocusEvent *event) {
     QTextEdit::focusOutEvent(event);
     if (event->reason() == Qt::PopupFocusReason || event->reason() == Qt::ActiveWindowFocusReason)
         return;
+    finishEditing();
+}
+
+void TextView::finishEditing() {
     if (!std::exchange(m_isEditing, false))
         return;
     if (const auto delegate = m_delegate.lock())
         delegate->textViewDidEndEditing(this);
+}
+
+bool TextView::event(QEvent *event) {
+    // With another window active, the keyboard may have gone elsewhere without a word.
+    if (event->type() == QEvent::WindowActivate && window()->focusWidget() != this)
+        finishEditing();
+    return QTextEdit::event(event);
 }

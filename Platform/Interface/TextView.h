@@ -37,6 +37,7 @@ public:
     int heightForWidth(int width) const override;
 
 protected:
+    bool event(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void inputMethodEvent(QInputMethodEvent *event) override;
@@ -54,6 +55,7 @@ private:
     bool allows(const QTextCursor &range, const QString &replacement);
     void cutSelection(bool copies);
     bool mayBegin();
+    void finishEditing();
 
     std::weak_ptr<TextViewDelegate> m_delegate;
     bool m_isEditing = false, m_grows = false;

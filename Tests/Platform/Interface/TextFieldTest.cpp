@@ -1,6 +1,7 @@
 #include "Platform/Interface/TextField.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TextView.h"
+#include "Platform/Interface/ViewController.h"
 
 #include "Tests/Support/InterfaceTest.h"
 
@@ -118,6 +119,51 @@ TEST_F(TextFieldTest, AClickBeginsEditingOnlyWhereItMay) {
     EXPECT_TRUE(field->isEditing());
     field->endEditing();
     EXPECT_FALSE(field->isEditing());
+}
+
+TEST_F(TextFieldTest, EditingEndsWhenTheKeyboardGoesElsewhereDuringAnInterruption) {
+    const auto screen = make<ViewController>();
+    window->setRootViewController(screen);
+    auto *all = new QWidget(screen->view());
+    auto *field = new TextField(all);
+    auto *view = new TextView(all);
+    auto *list = new QLineEdit(all);
+    view->move(0, 100);
+    list->move(0, 300);
+    all->resize(600, 600);
+    all->show();
+    settle();
+    for (QWidget *edited : std::initializer_list<QWidget *>{field, view}) {
+        const auto isEditing = [&] { return edited == field ? field->isEditing() : view->isEditing(); };
+        const auto click = [&] {
+            auto *area = edited == view ? view->viewport() : edited;
+            QTest::mouseClick(area, Qt::LeftButton);
+        };
+        click();
+        ASSERT_TRUE(isEditing());
+        QWidget other;
+        other.show();
+        other.activateWindow();
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !edited->hasFocus(); }, 60));
+        list->setFocus(Qt::MouseFocusReason);
+        window->activateWindow();
+        ASSERT_TRUE(MainLoop::shared().runUntil([&] { return list->hasFocus(); }, 60));
+        EXPECT_FALSE(isEditing());
+
+        // So does a sheet, when what lies beneath chooses who is next.
+        click();
+        const auto sheet = make<ViewController>();
+        window->rootViewController()->present(sheet, false);
+        settle();
+        EXPECT_TRUE(isEditing());
+        list->setFocus();
+        EXPECT_FALSE(isEditing());
+        sheet->dismiss();
+        settle();
+        EXPECT_TRUE(list->hasFocus());
+        click();
+        EXPECT_TRUE(edited->hasFocus());
+    }
 }
 
 TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
