@@ -39,11 +39,10 @@ public:
         return hasElements ? variantOf(element) : QVariant();
     }
     bool canMoveRow(TableView *, const IndexPath &) override { return canMove; }
-    bool canEditRow(TableView *, const IndexPath &) override { return hasMenus; }
     void moveRow(TableView *, const IndexPath &from, const IndexPath &to) override {
         sections[to.section].insert(to.row, sections[from.section].takeAt(from.row));
     }
-    bool canEditRow(TableView *, const IndexPath &) override { return true; }
+    bool canEditRow(TableView *, const IndexPath &) override { return hasMenus; }
     void commitEditing(TableView *table, EditingStyle, const IndexPath &path) override {
         log << "delete " + sections[path.section].takeAt(path.row);
         table->deleteRows({path});
