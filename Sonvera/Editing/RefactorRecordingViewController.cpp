@@ -300,8 +300,9 @@ void RefactorRecordingViewController::convert(bool replaces) {
     Conversion conversion = this->conversion();
     const auto failures = conversion.options.failures = std::make_shared<ConversionFailures>();
     const auto list = m_coordinator->recordingList();
-    // A recording that was begun meanwhile goes on.
-    const bool isPlaying = !m_coordinator->isOpenForRecording();
+    // A recording that was begun meanwhile goes on, and so does what is listened to beside several others.
+    const bool isPlaying = !m_coordinator->isOpenForRecording() &&
+                           (single() || m_recordings.contains(m_coordinator->recording()));
     if (isPlaying)
         m_coordinator->stop();
     Recording::Pointer copy;

@@ -22,6 +22,13 @@ struct Notes {
     }
 };
 
+struct Screens : QuietScreens {
+    explicit Screens(RecordingAudioManager::Pointer coordinator)
+        : coordinator(std::move(coordinator)) {}
+    void dismissPresentedRecording() override { coordinator->setRecording(nullptr); }
+    RecordingAudioManager::Pointer coordinator;
+};
+
 class RefactorRecordingTest : public ScreenTest {
 protected:
     RefactorRecordingTest() {
@@ -297,12 +304,7 @@ TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
 }
 
 TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
-    struct Screens : QuietScreens {
-        explicit Screens(RecordingAudioManager::Pointer coordinator)
-            : coordinator(std::move(coordinator)) {}
-        void dismissPresentedRecording() override { coordinator->setRecording(nullptr); }
-        RecordingAudioManager::Pointer coordinator;
-    } screens(coordinator);
+    Screens screens(coordinator);
     const auto memo = tones(u"wav"_s), other = newMemo(u"Other"_s);
     open({memo});
     load(other, RecordingAudioManager::RecordingMode);
@@ -311,6 +313,20 @@ TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
     advance(1);
     EXPECT_TRUE(coordinator->isRunning());
     EXPECT_EQ(coordinator->recording(), other);
+}
+
+TEST_F(RefactorRecordingTest, WhatPlaysGoesOnWhileSeveralOthersAreConverted) {
+    Screens screens(coordinator);
+    const auto one = tones(u"wav"_s, u"One"_s), two = tones(u"wav"_s, u"Two"_s), heard = tones(u"wav"_s);
+    load(heard, RecordingAudioManager::PlayingMode);
+    ASSERT_TRUE(coordinator->start());
+    open({one, two});
+    screen->convert(true);
+    EXPECT_TRUE(coordinator->isRunning());
+    open({two, heard});
+    screen->convert(true);
+    EXPECT_EQ(coordinator->recording(), nullptr);
+    finishWork();
 }
 
 TEST_F(RefactorRecordingTest, WhatPlaysEndsWhereItsSoundWasCut) {
@@ -339,7 +355,7 @@ TEST_F(RefactorRecordingTest, WhatPlaysEndsWhereItsSoundWasCut) {
         SCOPED_TRACE(plays);
         convert([&] { select(0, memo->duration() - 1, false); }, plays);
         EXPECT_FALSE(coordinator->isRunning());
-        EXPECT_EQ(coordinator->position(), 0);
+        EXPECT_EQ(coordinator->position(), 5) << "at the same words";
     }
     EXPECT_NEAR(memo->duration(), 6, 0.05);
 }
