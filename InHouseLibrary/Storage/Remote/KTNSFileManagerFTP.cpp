@@ -41,12 +41,18 @@ QVariantMap attributesOfFolder(const QString &name) {
     return {{FileAttribute::type, FileAttribute::typeDirectory}, {KTNSFileName, name}};
 }
 
+/// Without a word on what is wrong.
+bool isBrokenOff(const Error &error) {
+    return error.is(UrlErrorDomain, UrlError::NetworkConnectionLost) || error.is(FtpErrorDomain, 426) ||
+           error.is(FtpErrorDomain, 451);
+}
+
 /// Servers have many words for a full disk, and some only those for any failure amid a file.
-Error errorOfUpload(const Error &refusal, bool hasHungUpBefore) {
+Error errorOfUpload(const Error &refusal, bool hasBrokenOffBefore) {
     static const QRegularExpression words(
         u"\\b(space|quota|writing to local file)\\b"_s, QRegularExpression::CaseInsensitiveOption);
     const qint64 code = refusal.domain() == FtpErrorDomain ? refusal.code() : 0;
-    const bool isFull = code == 452 || code == 552 || (hasHungUpBefore && (code == 426 || code == 451)) ||
+    const bool isFull = code == 452 || code == 552 || (hasBrokenOffBefore && isBrokenOff(refusal)) ||
                         (code > 0 && refusal.localizedDescription().contains(words));
     return isFull ? Error(FtpErrorDomain, code, localizedText(u"Account-ServerFull"_s)) : refusal;
 }
@@ -289,9 +295,9 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
         FtpRequest request{
             .url = item, .kind = FtpRequest::Kind::Upload, .localFile = contentsFromURL.path()};
         const Error lost = run(request, progress).error;
-        if (!lost.is(UrlErrorDomain, UrlError::NetworkConnectionLost))
+        if (!isBrokenOff(lost))
             return !lost || fail(reason, errorOfUpload(lost, false));
-        // A server with a full disk hangs up amid a file, and why may get lost. It says it for a few bytes,
+        // A server with a full disk breaks off amid a file, and why may get lost. It says it for a few bytes,
         // too.
         const UnfinishedFile sample(hiddenPlaceBeside(to));
         request.url = wireUrl(sample.url, nullptr);
@@ -300,7 +306,8 @@ Url KTNSFileManagerFTP::doCreateFileFromURL(const Url &url, const Url &contentsF
         const auto ownProgress = std::make_shared<KTNSProgress>();
         const Error refusal = run(request, ownProgress).error;
         removeUnfinished(sample.url);
-        return fail(reason, refusal.domain() == FtpErrorDomain ? errorOfUpload(refusal, true) : lost);
+        return fail(reason,
+            refusal.domain() == FtpErrorDomain ? errorOfUpload(refusal, true) : errorOfUpload(lost, false));
     };
     return placeFile(file, attributes.contains(KTNSFileVersion),
         source.value(FileAttribute::size).toLongLong(), send, error, progress);
