@@ -44,6 +44,10 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     char name[] = "test", *arguments[] = {name, nullptr};
     const QApplication application(count, arguments);
     const auto devices = std::make_shared<SimulatedAudioDevices>();
+    // The program tells of silence, however long all this takes.
+    devices->setGenerator([](float *samples, qint64 frames, qint64, AudioFormat format) {
+        std::fill_n(samples, frames * format.channels, 0.1F);
+    });
     AudioSession::setShared(make<AudioSession>(devices));
     const QTemporaryDir folder;
     saveSound(folder.filePath(u"Über 1.wav"_s), tone({44100, 1}, 20, 440));
@@ -187,9 +191,9 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     // Who closes the window is asked first whether what runs may end, once.
     std::binary_semaphore canMerge(0);
     const auto closeAndStay = [&](const QString &ending) {
+        // The question before may still be about to go.
+        ASSERT_TRUE(wait([&] { return !window.close() && alert(); }));
         EXPECT_FALSE(window.close());
-        EXPECT_FALSE(window.close());
-        ASSERT_TRUE(alert());
         EXPECT_TRUE(alert()->message().contains(ending)) << qPrintable(alert()->message());
         alert()->choose(alert()->actions().last());
         EXPECT_TRUE(wait([&] { return !alert(); }));
