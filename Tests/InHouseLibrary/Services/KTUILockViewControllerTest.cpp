@@ -151,7 +151,8 @@ TEST_F(KTUILockViewControllerTest, ComesBackWhileItLeaves) {
 TEST_F(KTUILockViewControllerTest, ADoublePressAsksForAComplexCode) {
     setCode(u"pass"_s);
     const auto lock = present();
-    QTest::mouseDClick(fieldOf(lock), Qt::LeftButton, {}, {1, 1});
+    QTest::mouseDClick(
+        window->windowHandle(), Qt::LeftButton, {}, fieldOf(lock)->mapTo(window.get(), QPoint(1, 1)));
     type(u"pass"_s);
     QTest::keyClick(window->focusWidget(), Qt::Key_Return);
     settle();
