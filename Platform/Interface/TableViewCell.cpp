@@ -7,6 +7,7 @@
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextScale.h"
 
+#include <QAccessible>
 #include <QCoreApplication>
 #include <QEvent>
 #include <QStyle>
@@ -95,8 +96,15 @@ void TableViewCell::setAccessoryView(QWidget *view) {
 }
 
 void TableViewCell::setMarked(bool isMarked) {
-    m_isMarked = isMarked;
+    if (std::exchange(m_isMarked, isMarked) == isMarked)
+        return;
     update();
+    if (!QAccessible::isActive())
+        return;
+    QAccessible::State changed;
+    changed.selected = true;
+    QAccessibleStateChangeEvent event(this, changed);
+    QAccessible::updateAccessibility(&event);
 }
 
 void TableViewCell::setRed(bool isRed) {

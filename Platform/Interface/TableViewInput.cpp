@@ -116,11 +116,12 @@ void TableView::setCurrent(const IndexPath &path, bool scrolls) {
         speakCurrent();
 }
 
+/// Without rows, the list itself says what stands in their place.
 void TableView::speakCurrent() {
-    auto *cell = cellForRow(m_current);
-    if (!cell || !hasFocus() || !QAccessible::isActive())
+    QWidget *place = rowAtContent(0).isValid() ? static_cast<QWidget *>(cellForRow(m_current)) : this;
+    if (!place || !hasFocus() || !QAccessible::isActive())
         return;
-    QAccessibleEvent event(cell, QAccessible::Focus);
+    QAccessibleEvent event(place, QAccessible::Focus);
     QAccessible::updateAccessibility(&event);
 }
 

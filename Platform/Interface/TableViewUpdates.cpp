@@ -96,12 +96,15 @@ void TableView::reloadData() {
         configure(cell, after);
         cell->m_needsReload = true;
     }
-    m_current = m_current.isValid() ? rowOf(m_currentElement, m_current) : IndexPath();
+    const bool hadCurrent = m_current.isValid();
+    m_current = hadCurrent ? rowOf(m_currentElement, m_current) : IndexPath();
     m_currentPlace = {};
     m_highlighted = {};
     pruneSelection();
     m_gestures->rowsChanged();
     layOutCells();
+    if (hadCurrent && !m_current.isValid())
+        speakCurrent();
     viewport()->update();
 }
 

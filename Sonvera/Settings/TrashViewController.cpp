@@ -230,11 +230,15 @@ void TrashViewController::reload() {
     const bool isRecording = RecordingAudioManager::sharedRecordingAudioManager()->isOpenForRecording();
     const auto show = postedWhileAlive(this, [](TrashViewController &self, const Items &items) {
         self.m_items = items;
-        self.m_isLoaded = true;
+        const bool wasLoaded = std::exchange(self.m_isLoaded, true);
         self.m_emptyLabel->setText(
             items.problem ? UserAlert::reasonOf(items.problem) : localizedText("Trash-IsEmpty"));
         self.m_emptyLabel->setVisible(items.deleted.isEmpty());
-        self.tableView()->reloadData();
+        auto *table = self.tableView();
+        table->reloadData();
+        // From what was restored or deleted, the keyboard goes on to what is in view.
+        if (wasLoaded && table->hasFocus())
+            table->goOnFrom(table->indexPathAt({table->viewport()->width() / 2, 1}));
         self.updateButtons();
     });
     queue()->async([show, isRecording] { show(loadItems(isRecording)); });

@@ -102,6 +102,7 @@ public:
         }
         auto *cell = table->dequeue(QString::number(std::min(path.row, 2)));
         cell->setText(u"Memo %1"_s.arg(path.row));
+        cell->setMarked(path.row == 5);
         cell->setAccessory(
             path.row == 3 ? TableViewCell::Accessory::Checkmark : TableViewCell::Accessory::None);
         if (path.row == 0 && !cell->accessoryView()) {
@@ -160,10 +161,11 @@ TEST(Accessibility, AnotherProgramReadsAndPressesEverything) {
         const QString read = python.readAllStandardOutput();
         SCOPED_TRACE(python.readAllStandardError().toStdString());
         SCOPED_TRACE(read.toStdString());
-        for (const char *line : {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'",
-                 "slider 'Volume' 0.25", "check box 'Star' checked", "list item 'Memo 2' selected",
-                 "list item 'Memo 3' checked", "list item 'Place' off", "list item 'Memo 11'", "at 'Memo 0'",
-                 "announced 'Recording has started'", "typed '\\u2022\\u2022'"})
+        for (const char *line :
+            {"tool bar 'Memos'", "push button 'Record'", "list item 'Memo 0'", "slider 'Volume' 0.25",
+                "check box 'Star' checked", "list item 'Memo 2' selected", "list item 'Memo 3' checked",
+                "list item 'Memo 5' selected", "list item 'Place' off", "list item 'Memo 11'", "at 'Memo 0'",
+                "announced 'Recording has started'", "typed '\\u2022\\u2022'"})
             EXPECT_TRUE(read.contains(QString::fromLatin1(line))) << line;
         // A reader that hears of the caret first names no field.
         EXPECT_LT(read.indexOf(u"at 'Password'"), read.indexOf(u"caret 'Password'"));
