@@ -156,8 +156,8 @@ void DetailViewController::follow() {
     if (std::exchange(m_wasPlaying, isPlaying) && !isPlaying)
         keepPosition();
     showState();
-    // Play, Send and Delete act on it, wherever the keyboard is.
-    if (isOther && recording && !isOpen)
+    // Play, Send and Delete act on it, wherever the keyboard is; but not while a sheet lies above them.
+    if (isOther && recording && !isOpen && (!isViewLoaded() || Accessibility::isInReach(view())))
         Accessibility::announce(recording->title());
     if (auto *screens = loses ? RootScreens::shared() : nullptr)
         screens->focusRoundButton(showsFocus ? Qt::OtherFocusReason : Qt::MouseFocusReason);
