@@ -51,7 +51,11 @@ TEST_F(ImageViewTest, PicturesFitAndAreCentred) {
 TEST_F(ImageViewTest, ADoubleClickGoesToThePlaceAndBack) {
     auto *view = makeView({4000, 4000});
     load(view);
-    QTest::mouseDClick(view, Qt::LeftButton, {}, {100, 100});
+    const auto doubleClick = [&] {
+        QTest::mouseDClick(
+            window->windowHandle(), Qt::LeftButton, {}, view->mapTo(window.get(), QPoint(100, 100)));
+    };
+    doubleClick();
     settle();
     EXPECT_DOUBLE_EQ(view->realZoomScale(), 0.2);
     // What was clicked is still under the pointer.
@@ -60,7 +64,7 @@ TEST_F(ImageViewTest, ADoubleClickGoesToThePlaceAndBack) {
     EXPECT_NEAR(shown.width(), 2000, 1);
     drag(view, {200, 200}, {190, 0});
     EXPECT_NEAR(view->displayedImageRect().top(), shown.top() + 1000, 1);
-    QTest::mouseDClick(view, Qt::LeftButton, {}, {100, 100});
+    doubleClick();
     settle();
     EXPECT_DOUBLE_EQ(view->realZoomScale(), 0.1);
 }
