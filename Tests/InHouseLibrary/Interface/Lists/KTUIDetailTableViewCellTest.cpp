@@ -92,6 +92,7 @@ TEST_F(DetailCellTest, AFingerThatScrollsOverATextDoesNotEditIt) {
     const QPoint place = cell->rightTF()->mapTo(window.get(), QPoint(20, 10));
     swipe(place, place + QPoint(0, 60));
     EXPECT_FALSE(cell->rightTF()->isEditing());
+    settle();
     swipe(place, place);
     EXPECT_TRUE(cell->rightTF()->isEditing());
 }
