@@ -22,6 +22,7 @@
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
+#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QApplication>
 
@@ -211,7 +212,7 @@ void TrashViewController::viewDidLoad() {
     });
     navigationItem()->setToolbarItems({m_restore, m_delete});
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
-    m_emptyLabel = KTUILabel::forEmptyList(localizedText("Trash-IsEmpty"));
+    m_emptyLabel = KTUILabel::forEmptyList({});
     m_emptyLabel->setParent(tableView()->viewport());
     // The copies' title may stand below it.
     m_emptyLabel->setContentsMargins(QMargins() + Theme::OuterMargin);
@@ -231,8 +232,9 @@ void TrashViewController::reload() {
     const auto show = postedWhileAlive(this, [](TrashViewController &self, const Items &items) {
         self.m_items = items;
         const bool wasLoaded = std::exchange(self.m_isLoaded, true);
-        self.m_emptyLabel->setText(
-            items.problem ? UserAlert::reasonOf(items.problem) : localizedText("Trash-IsEmpty"));
+        self.m_emptyLabel->setText(items.problem
+                                       ? UserAlert::reasonOf(items.problem)
+                                       : localizedText(self.keepsMemos() ? "Trash-IsEmpty" : "Trash-IsOff"));
         self.m_emptyLabel->setVisible(items.deleted.isEmpty());
         auto *table = self.tableView();
         table->reloadData();
@@ -243,6 +245,12 @@ void TrashViewController::reload() {
     });
     queue()->async([show, isRecording] { show(loadItems(isRecording)); });
     updateTrashSize();
+}
+
+bool TrashViewController::keepsMemos() const {
+    const QVariant changed =
+        m_defaults ? m_defaults->value(UserDefaults::isTrashcanEnabled.key()) : QVariant();
+    return changed.isValid() ? changed.toBool() : UserDefaults::isTrashcanEnabled();
 }
 
 QVariant TrashViewController::elementForRow(TableView *, const IndexPath &path) {

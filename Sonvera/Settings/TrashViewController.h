@@ -67,6 +67,8 @@ private:
     const QList<Item> &itemsIn(int section) const { return section == 0 ? m_items.deleted : m_items.copies; }
 
     void reload();
+    /// As the user has set it, also just now.
+    bool keepsMemos() const;
     void updateButtons();
     QList<Item> checkedItems();
     /// For the main thread, also when the screen has gone.
