@@ -288,7 +288,7 @@ TableViewCell *Selector::cellForRow(TableView *table, const IndexPath &path) {
 
 QString Selector::nameOf(Row row) {
     static const QHash<Row, QString> names{{Row::To, u"To:"_s}, {Row::Subject, u"Subject:"_s},
-        {Row::Password, u"EncryptionSettingTitle"_s}, {Row::SendMail, u"Email"_s}, {Row::App, u"App"_s},
-        {Row::NoDefault, u"NoDefaultSendServer"_s}};
+        {Row::Password, u"EncryptionSettingTitle"_s}, {Row::SendMail, u"Send-EmailEach"_s},
+        {Row::App, u"App"_s}, {Row::NoDefault, u"NoDefaultSendServer"_s}};
     return localizedText(names.value(row));
 }

@@ -15,7 +15,7 @@ QString Selector::descriptionForSetting(const QVariantMap &setting, const QVaria
         return localizedText(u"None"_s);
     const SendDestination destination = destinationFromSendURLString(value);
     if (destination.isEmail)
-        return destination.addresses;
+        return destination.addresses.isEmpty() ? localizedText(u"Send-EmailEach"_s) : destination.addresses;
     const auto account = accountForServerIdentifier(destination.addresses);
     if (account)
         return account->title();
