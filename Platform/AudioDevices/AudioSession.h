@@ -96,6 +96,8 @@ public:
     /// Bluetooth ports that the options don't allow are left out where there are others.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }
+    /// What other options would leave. The system chooses the first.
+    QList<AudioPort> inputsWith(unsigned options) const { return inputsFor({.options = options}); }
     /// Without inputs while the category doesn't record, without outputs while it only records. An output
     /// that the options don't allow is used where there is no other.
     AudioRoute currentRoute() const;

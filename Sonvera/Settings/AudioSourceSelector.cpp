@@ -53,7 +53,8 @@ void AudioSourceSelector::updateSources() {
 
 QString AudioSourceSelector::descriptionForSetting(
     const QVariantMap &setting, const QVariantMap &defaults) const {
-    const auto source = storedSource(setting, defaults);
+    const auto source =
+        AudioSessionManager::sharedAudioSessionManager()->inputForSetting(storedSource(setting, defaults));
     return source ? source->title() : systemsChoice();
 }
 

@@ -70,6 +70,9 @@ public:
     int channelsCount() const { return m_session->inputNumberOfChannels(); }
     /// Also while nobody records.
     AudioSessionAudioSource::List allAvailableInputs() const;
+    /// What a recording gets if the settings name this one; null stands for the system's choice. The same
+    /// again while nobody can tell.
+    AudioSessionAudioSource::Pointer inputForSetting(const AudioSessionAudioSource::Pointer &source) const;
     bool detectBluetoothHeadset() const;
     /// Without an error when there is no such source.
     bool setInputAudioSource(const AudioSessionAudioSource &source, Error *error = nullptr);

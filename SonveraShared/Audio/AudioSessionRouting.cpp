@@ -99,10 +99,20 @@ QString AudioSessionManager::inputRouteUID() const {
     return inputs.isEmpty() ? QString() : inputs.first().uid;
 }
 
-// Both only look: a change of category would be heard by whoever plays or records.
+// These only look: a change of category would be heard by whoever plays or records.
 
 AudioSessionAudioSource::List AudioSessionManager::allAvailableInputs() const {
     return AudioSessionAudioSource::audioSourcesForPorts(m_session->ports(AudioDevices::Direction::Input));
+}
+
+AudioSessionAudioSource::Pointer AudioSessionManager::inputForSetting(
+    const AudioSessionAudioSource::Pointer &source) const {
+    if (!m_session->arePortsKnown())
+        return source;
+    const QList<AudioPort> inputs = m_session->inputsWith(optionsFor(AudioCategory::PlayAndRecord));
+    if (inputs.isEmpty() || (source && std::ranges::count(inputs, source->portID(), &AudioPort::uid)))
+        return source;
+    return AudioSessionAudioSource::activeAudioSourcesForPorts({inputs.first()}).first();
 }
 
 bool AudioSessionManager::detectBluetoothHeadset() const {

@@ -54,7 +54,8 @@ TEST_F(AudioChoosersTest, TheMicrophoneOfTheSettingsStaysChosenWhileItIsUnplugge
         settle();
     };
     open();
-    EXPECT_EQ(selector->descriptionForSetting(entry, *settings), "System’s choice");
+    // What is plugged in is what the system takes.
+    EXPECT_EQ(selector->descriptionForSetting(entry, *settings), "Desk");
     EXPECT_EQ(rows(selector->tableView()), "System’s choice*, Desk, Microphone");
     click(selector->tableView(), 1);
     EXPECT_EQ(selector->descriptionForSetting(entry, *settings), "Desk");
@@ -62,6 +63,7 @@ TEST_F(AudioChoosersTest, TheMicrophoneOfTheSettingsStaysChosenWhileItIsUnplugge
     devices->unplug(desk.uid);
     settle();
     EXPECT_EQ(rows(selector->tableView()), "System’s choice, Microphone, Desk*");
+    EXPECT_EQ(selector->descriptionForSetting(entry, *settings), "Microphone");
     click(selector->tableView(), 0);
     // The setting is removed when the settings are stored.
     EXPECT_TRUE(settings->contains("InputAudioSource"));
