@@ -8,8 +8,10 @@
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
@@ -218,7 +220,14 @@ void MemoDetailsViewController::viewDidAppear(bool animated) {
     tip->loadTipsFromResource(u"tips"_s);
     tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
     tip->presentWithStyle(KTUITipOverlay::Style::InsideBottom, view(), false);
-    UserDefaults::setNextTipIndex(tip->tipsArrayNextIndex());
+    const auto note = [tip = QPointer(tip)] {
+        if (tip)
+            UserDefaults::setNextTipIndex(tip->tipsArrayNextIndex());
+    };
+    note();
+    // Others may come in its place.
+    m_end = NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::willTerminate, [note](const Notification &) { note(); });
 }
 
 void MemoDetailsViewController::setRecording(const Recording::Pointer &recording) {

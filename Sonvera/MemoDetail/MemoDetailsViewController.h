@@ -59,7 +59,7 @@ private:
     Recording::Pointer m_recording;
     QList<QList<int>> m_sections;
     std::vector<Observation> m_observations;
-    Observation m_settings;
+    Observation m_settings, m_end;
     bool m_isUpdatePending = false, m_hasAppeared = false;
     Timer m_saving;
 };

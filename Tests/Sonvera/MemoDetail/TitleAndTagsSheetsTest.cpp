@@ -3,6 +3,8 @@
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -116,6 +118,16 @@ TEST_F(SheetsTest, TheRowsOfTheDetailsOpenThem) {
         details->dismiss();
         settle();
     }
+}
+
+TEST_F(SheetsTest, TheNextStartBeginsWithTheNextTip) {
+    UserDefaults::setNextTipIndex(0);
+    const auto details = make<MemoDetailsViewController>();
+    details->setRecording(memo);
+    window->setRootViewController(details);
+    settle(25);
+    NotificationCenter::defaultCenter().post(AppLifecycle::willTerminate, nullptr);
+    EXPECT_EQ(UserDefaults::nextTipIndex(), 3);
 }
 
 TEST_F(SheetsTest, TagsThatComeMeanwhileStay) {
