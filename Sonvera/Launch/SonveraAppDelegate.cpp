@@ -289,8 +289,10 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
             [this] { applySettings(); }));
     m_observations.push_back(Defaults::standard().follow(KTUILogsViewController::settingsKeys(),
         KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers));
-    m_observations.push_back(UserDefaults::follow(
-        {UserDefaults::isUseiCloud}, [this] { m_list->updateAndAddRecordingsForReferenceLocations(); }));
+    // That also deletes sent memos whose time is over.
+    m_observations.push_back(
+        UserDefaults::follow({UserDefaults::isUseiCloud, UserDefaults::deleteRecordingAfterSendAfter},
+            [this] { m_list->updateAndAddRecordingsForReferenceLocations(); }));
     m_observations.push_back(
         UserDefaults::follow({UserDefaults::isWebDAVServerEnabled, UserDefaults::webDAVServerPreferedHTTPPort,
                                  UserDefaults::isWebDAVServerRequiresAuthentication,

@@ -208,6 +208,21 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     canMerge.release();
     EXPECT_TRUE(wait([&] { return !merged->isBeingEdited(); }));
 
+    // A sent memo whose time is over goes as soon as the user sets that.
+    const auto memos = list->arrayCopy();
+    const auto sent = std::ranges::find_if(memos,
+        [&](const auto &one) { return one != memo && one->title().startsWith(u"Über") && !one->isOpen(); });
+    ASSERT_NE(sent, memos.end());
+    (*sent)->setDate(Date(0));
+    std::atomic<bool> isMarked = false;
+    DispatchQueue::global()->async([&] {
+        (*sent)->setSent((*sent)->stateOfNotes() + Recording::stateOfSound((*sent)->currentURL()));
+        isMarked = true;
+    });
+    ASSERT_TRUE(wait([&] { return isMarked.load(); }));
+    UserDefaults::setDeleteRecordingAfterSendAfter(1);
+    EXPECT_TRUE(wait([&] { return (*sent)->isDeleted(); }));
+
     // What stands in a sheet has reached its memo when the window finds out whether it may go.
     const SQLite::Database database = SQLite::open(list->databasePath(), std::chrono::seconds(5));
     const auto execute = [&](const char *text) { return SQLite::execute(database.get(), text); };
