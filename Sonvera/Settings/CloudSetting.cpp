@@ -3,6 +3,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
+#include "Platform/Interface/Window.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Settings/Defaults.h"
@@ -12,6 +14,8 @@
 namespace {
 /// Whether memos are on their way back from the cloud.
 const QString bringingBackKey = u"BringingMemosBack"_s;
+/// A few memos are there before a sheet would have come and gone.
+constexpr double SheetDelay = 0.5;
 
 void use(bool isUsed) {
     RecordingList::sharedRecordingList()->setUseiCloud(isUsed);
@@ -71,23 +75,42 @@ void CloudSetting::moveMemos(bool intoCloud) {
 void CloudSetting::beginMoving(bool intoCloud) {
     const auto progress = RecordingList::sharedRecordingList()->setRecordingsAreUbiquitous(intoCloud);
     progress->setName(localizedText("Settings-CloudMoving"));
+    if (intoCloud) {
+        progress->setCancelable(true);
+        m_waiting = MainLoop::shared().after(SheetDelay, [this, progress] {
+            if (const auto *window = Window::keyWindow())
+                m_sheet = KTUIProgressViewController::presentSheet(
+                    progress, localizedText("iCloud"), window->rootViewController());
+        });
+    }
     progress->addProgressListeningBlock([self = sharedFrom(this), intoCloud](const auto &ended) {
         MainLoop::shared().post([self, intoCloud, ended] {
-            self->m_isMoving = false;
-            setBringingBack(false);
-            if (ended->isComplete()) {
-                use(intoCloud);
-                if (UserDefaults::isUseiCloud() != intoCloud)
-                    self->followChoice();
-                return;
-            }
-            self->setBack(!intoCloud);
-            UserAlert::ofFailure(intoCloud ? localizedText("Settings-CloudOnFailed")
-                                           : localizedText("Settings-CloudOffFailed"),
-                ended->error())
-                .present();
+            self->m_waiting.invalidate();
+            const auto goOn = [self, intoCloud, ended] { self->didMove(intoCloud, *ended); };
+            if (const auto sheet = std::exchange(self->m_sheet, nullptr))
+                sheet->dismiss(true, goOn);
+            else
+                goOn();
         });
     });
+}
+
+void CloudSetting::didMove(bool intoCloud, const KTNSProgress &progress) {
+    m_isMoving = false;
+    setBringingBack(false);
+    // Who cancels too late has them there.
+    if (!progress.error()) {
+        use(intoCloud);
+        if (UserDefaults::isUseiCloud() != intoCloud)
+            followChoice();
+        return;
+    }
+    setBack(!intoCloud);
+    if (!progress.error().isCancelled())
+        UserAlert::ofFailure(
+            intoCloud ? localizedText("Settings-CloudOnFailed") : localizedText("Settings-CloudOffFailed"),
+            progress.error())
+            .present();
 }
 
 void CloudSetting::askWhereMemosGo() {

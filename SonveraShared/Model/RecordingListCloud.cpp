@@ -71,6 +71,10 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
             const auto recordings = arrayCopy();
             progress->setMaxProgress(float(recordings.size()));
             QList<Recording::Pointer> moved;
+            const auto moveBack = [&] {
+                for (const auto &each : std::as_const(moved))
+                    move(each, !ubiquitous, nullptr);
+            };
             for (const auto &recording : recordings) {
                 if (recording->currentURL() && recording->isCurrentURLUbiquitous() != ubiquitous) {
                     Error error;
@@ -80,12 +84,14 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
                         progress->setError(error.isCancelled() ? Error::cocoa(CocoaError::FileLocking)
                                            : error             ? error
                                                                : Error::cocoa(CocoaError::FileWriteUnknown));
-                        for (const auto &each : std::as_const(moved))
-                            move(each, !ubiquitous, nullptr);
-                        return;
+                        return moveBack();
                     }
                     if (hasMoved)
                         moved.append(recording);
+                }
+                if (progress->isCanceled()) {
+                    progress->setError(Error::cocoa(CocoaError::UserCancelled));
+                    return moveBack();
                 }
                 progress->setCurrentProgress(progress->currentProgress() + 1);
                 KTApplicationUtils::throttleCPUIfNeeded();

@@ -976,9 +976,14 @@ public:
         const std::shared_ptr<FilePresenter> &presenter) override {
         if (item.lastPathComponent() == refused)
             return fail(error, Error::cocoa(CocoaError::FileWriteOutOfSpace));
+        if (std::exchange(isCancelled, false))
+            for (const auto &progress : KTNSProgress::progressesWithTag(0, false))
+                progress->cancel();
         return CloudContainer::setUbiquitous(ubiquitous, item, destination, error, presenter);
     }
     QString refused;
+    /// With the first memo.
+    bool isCancelled = false;
 };
 
 } // namespace
@@ -1000,6 +1005,12 @@ TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
     EXPECT_EQ(titles(), (QStringList{u"a"_s, u"b"_s}));
 
     cloud->refused.clear();
+    cloud->isCancelled = true;
+    progress = list->setRecordingsAreUbiquitous(true);
+    settle();
+    EXPECT_TRUE(progress->error().isCancelled());
+    EXPECT_TRUE(QFile::exists(local(u"a.m4a"_s)) && QFile::exists(local(u"b.m4a"_s)));
+
     progress = list->setRecordingsAreUbiquitous(true);
     settle();
     EXPECT_TRUE(progress->isComplete());
