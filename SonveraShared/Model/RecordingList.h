@@ -175,10 +175,6 @@ private:
     /// Gives renamed files back to their memos, and answers the others.
     QList<MemoFile> followRenames(QList<Url> urls);
     void importFiles(QList<MemoFile> files);
-    using KnownFile = std::pair<std::shared_ptr<Recording>, FolderFile>;
-    /// Gives files that have taken each other's names back to their memos. Each comes with the memo that it
-    /// would belong to by its name.
-    void followExchanges(const QList<KnownFile> &files);
     void removeMissingRecordings(const QSet<const Recording *> &present);
     /// Those that were sent long ago, with all that they have, and that nobody is busy with.
     void removeSentRecordings();

@@ -7,7 +7,6 @@
 #include "Platform/Files/FileReading.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
-#include "Platform/Kernel/Paths.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/CutOffFiles.h"
 #include "SonveraShared/Model/Files/LeftWords.h"
@@ -92,7 +91,7 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud, Erro
         fail(error, problem);
         return present;
     }
-    QList<KnownFile> known;
+    QList<std::pair<Recording::Pointer, FolderFile>> known;
     QList<Url> unknown;
     for (const FolderFile &file : *files) {
         if (!isMemoFileName(file.name))
@@ -109,7 +108,6 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud, Erro
     // First, since another file may have got the name of a renamed one. And what has changed tells which of
     // the new files are parts of it.
     const QList<MemoFile> found = followRenames(unknown);
-    followExchanges(known);
     for (const auto &[recording, file] : std::as_const(known)) {
         if (!isSameFileName(recording->fileName(), file.name))
             continue;
@@ -178,45 +176,6 @@ QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
         KTApplicationUtils::throttleCPUIfNeeded();
     }
     return unknown;
-}
-
-void RecordingList::followExchanges(const QList<KnownFile> &files) {
-    QHash<quint64, Recording::Pointer> displaced;
-    for (const auto &[recording, file] : files)
-        if (const quint64 number = recording->fileNumber();
-            number != 0 && number != file.number && isSameFileName(recording->fileName(), file.name))
-            displaced.insert(number, recording);
-    struct Exchange {
-        Recording::Pointer recording;
-        QString name, formerName;
-    };
-    // By the memo whose name the file has now.
-    QHash<Recording::Pointer, Exchange> exchanges;
-    QSet<Recording::Pointer> found;
-    if (displaced.size() > 1)
-        for (const auto &[former, file] : files) {
-            const auto recording = displaced.value(file.number);
-            if (!recording || displaced.value(former->fileNumber()) != former ||
-                !recording->wasOwnFile(MemoFile(
-                    former->currentURL().deletingLastPathComponent().appendingPathComponent(file.name))))
-                continue;
-            exchanges.insert(former, {recording, file.name, recording->fileName()});
-            found.insert(recording);
-        }
-    // A memo whose own file has gone keeps the one that has its name; so that one's memo stays, and so on.
-    for (const auto &recording : std::as_const(displaced))
-        for (auto lost = found.contains(recording) ? Recording::Pointer() : recording; lost;)
-            lost = exchanges.take(lost).recording;
-    const bool isInCloud = !exchanges.isEmpty() && exchanges.begin()->recording->isCurrentURLUbiquitous();
-    // What is stored by their names must not meet.
-    for (const Exchange &one : std::as_const(exchanges))
-        one.recording->setFileName(one.recording->uid() + u'.' + Paths::pathExtension(one.name), isInCloud);
-    for (const Exchange &one : std::as_const(exchanges)) {
-        MemoWork::memosLogger()->info("\"%@\" (%@) has exchanged its name for %@", one.recording->title(),
-            one.recording->uid(), one.name);
-        one.recording->takeNewFileName(one.name, isInCloud, one.formerName);
-        readRenamedFile(*one.recording);
-    }
 }
 
 void RecordingList::importFiles(QList<MemoFile> files) {

@@ -241,15 +241,10 @@ void Recording::followRename() {
         return;
     const Url folder = url.deletingLastPathComponent();
     const auto files = FileManager::defaultManager().filesInFolder(folder.path());
-    QList<RecordingList::KnownFile> others;
     for (const FolderFile &file : files.value_or(QList<FolderFile>())) {
         const Url place = folder.appendingPathComponent(file.name);
-        if (!isMemoFileName(file.name))
+        if (!isMemoFileName(file.name) || list->recordingForURL(place))
             continue;
-        if (const auto other = list->recordingForURL(place)) {
-            others.append({other, file});
-            continue;
-        }
         // While there is a file of its name, only a renamed one is the memo's.
         if (number != 0 && file.number != known)
             continue;
@@ -258,8 +253,6 @@ void Recording::followRename() {
         takeNewFileName(file.name, isCurrentURLUbiquitous());
         return;
     }
-    if (number != 0)
-        list->followExchanges(others);
 }
 
 void Recording::followRenameIfFree() {
@@ -278,14 +271,13 @@ bool Recording::wasOwnFile(const MemoFile &file) const {
                !isOwn(MemoFile(current)));
 }
 
-void Recording::takeNewFileName(const QString &name, bool isUbiquitous, const QString &formerName) {
-    const QString former = formerName.isNull() ? fileName() : formerName;
+void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
     // A title that the user gave may be the file's name, too.
     const auto hasInformation = [](const QString &ownName) {
         Error error;
         return !MemoExtras::storedInformation(ownName, &error).isEmpty() || error;
     };
-    const bool isFromName = fingerprint() != 0 && title() == titleForFileName(former) && !isFileDirty() &&
+    const bool isFromName = fingerprint() != 0 && title() == titleForFileName(fileName()) && !isFileDirty() &&
                             !withExtrasOf({}, hasInformation);
     setFileName(name, isUbiquitous);
     if (isFromName)

@@ -495,57 +495,6 @@ TEST_F(RecordingListFoldersTest, SavesIntoItsOwnFileWhenAnotherHasItsName) {
     EXPECT_EQ(list->recordingAtIndex(0)->star(), 0);
 }
 
-TEST_F(RecordingListFoldersTest, FilesThatExchangeTheirNamesStayTheirMemos) {
-    for (const QString &extension : {u"m4a"_s, u"mp3"_s, u"wav"_s})
-        for (const bool isSavedFirst : {false, true}) {
-            SCOPED_TRACE(qPrintable(extension));
-            const QStringList names{u"a."_s + extension, u"b."_s + extension, u"c."_s + extension};
-            for (int i = 0; i < 3; ++i)
-                saveSound(local(names[i]), tone({44100, 1}, 1 + i, 440));
-            scan();
-            QList<Recording::Pointer> memos;
-            for (int i = 0; i < 3; ++i) {
-                memos.append(list->recordingForFileName(names[i]));
-                memos[i]->setLastPosition(0.1 * (i + 1));
-                // A file that says nothing is known by its sound.
-                if (extension != u"wav")
-                    memos[i]->setBookmarks(BookmarkList::listWithBookmarks(
-                        {Bookmark::bookmarkWithPosition(0.5, QString::number(i))}));
-                settle();
-                ASSERT_TRUE(memos[i]->commitSynchronously(true));
-            }
-            const auto move = [](const QString &from, const QString &to) {
-                EXPECT_EQ(std::rename(qPrintable(local(from)), qPrintable(local(to))), 0);
-            };
-            move(names[0], u"other"_s);
-            move(names[2], names[0]);
-            move(names[1], names[2]);
-            move(u"other"_s, names[1]);
-            if (isSavedFirst) {
-                memos[0]->setStar(1);
-                ASSERT_TRUE(memos[0]->commitSynchronously(true));
-            }
-            scan();
-            ASSERT_EQ(list->count(), 3);
-            for (int i = 0; i < 3; ++i) {
-                EXPECT_EQ(memos[i]->fileName(), names[(i + 1) % 3]);
-                // Once a file names its memo, it keeps its title, too.
-                const bool hasTitle = extension != u"wav" || (isSavedFirst && i == 0);
-                EXPECT_EQ(memos[i]->title(), (hasTitle ? names[i] : memos[i]->fileName()).first(1));
-                EXPECT_NEAR(memos[i]->duration(), 1 + i, 0.1);
-                EXPECT_EQ(memos[i]->lastPosition(), 0.1 * (i + 1));
-                memos[i]->hydrateBookmarks();
-                settle();
-                EXPECT_EQ(memos[i]->bookmarks()->joinedText(),
-                    extension == u"wav" ? QString() : QString::number(i));
-            }
-            for (const QString &name : names)
-                QFile::remove(local(name));
-            scan();
-            ASSERT_TRUE(list->isEmpty());
-        }
-}
-
 TEST_F(RecordingListFoldersTest, KnowsAFileWhoseRenameWasCutOff) {
     for (const QString &name : {u"kept.m4a"_s, u"deleted.m4a"_s})
         put(local(name));
