@@ -39,9 +39,10 @@ public:
     qsizetype resultCount() const { return results().size(); }
     /// The index is below the count.
     std::shared_ptr<KTNSMetadataItem> resultAtIndex(qsizetype index) const { return results().at(index); }
-    /// -1 for one that isn't among them.
+    /// NotFound for one that isn't among them.
     qsizetype indexOfResult(const std::shared_ptr<KTNSMetadataItem> &item) const {
-        return results().indexOf(item);
+        const qsizetype index = results().indexOf(item);
+        return index < 0 ? NotFound : index;
     }
     QVariant valueOfAttribute(const QString &key, qsizetype index) const {
         return resultAtIndex(index)->valueForAttribute(key);
