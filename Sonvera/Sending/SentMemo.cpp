@@ -221,7 +221,7 @@ void SentMemo::mark(const std::shared_ptr<const void> &way) {
     });
 }
 
-bool SentMemo::isAsSent() const {
+bool SentMemo::isUnchanged() const {
     return !m_recording->isDeleted() && !m_recording->containsSourceFileDescriptions() &&
            hasNotesOf(*m_recording, m_sentState) &&
            (!*m_mayHaveNewSound || hasSoundOf(m_recording->currentURL(), m_sentState));
@@ -235,7 +235,7 @@ bool SentMemo::isAsGood(const Url &file, const Url &other) const {
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_soundChange.end();
     const auto way = std::exchange(m_way, nullptr);
-    if (hasArrived && !m_missing && isAsSent())
+    if (hasArrived && !m_missing && isUnchanged())
         return mark(way);
     // Copies for a mail or another program never arrive, and have no error.
     if (m_missing && (hasArrived || !error))

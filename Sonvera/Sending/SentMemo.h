@@ -33,7 +33,8 @@ private:
     bool note(Error *error = nullptr) const;
     void mark(const std::shared_ptr<const void> &way);
     void setOnItsWay();
-    bool isAsSent() const;
+    /// Whether nothing has come to it since its turn came.
+    bool isUnchanged() const;
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
