@@ -19,8 +19,6 @@ struct SendRequest {
     /// HTML ahead of what the items say of themselves, in a mail or a note. Accounts of notes get a note only
     /// if it isn't null.
     QString body = {};
-    /// The identifier of the one that an earlier run has made for the items.
-    QString note = {};
     /// The archive of the items that an earlier run has begun to send, and its name there. It isn't packed
     /// anew.
     Url packedArchive = {};

@@ -51,10 +51,6 @@ public:
         for (const auto &item : std::as_const(m_items))
             item->willSend(name);
     }
-    void willJoinNote(const QString &identifier) override {
-        for (const auto &item : std::as_const(m_items))
-            item->willJoinNote(identifier);
-    }
     bool isResumed() const override { return m_isPacked; }
     Retry retry() const override { return m_items.isEmpty() ? Retry::None : m_items.first()->retry(); }
     void didSend(bool hasArrived, const Error &error) override {

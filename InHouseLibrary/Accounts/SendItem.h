@@ -46,8 +46,6 @@ public:
     virtual void didQueue(const QString & /*destination*/, const QString & /*archive*/) {}
     /// The name that its files go under, or the archive with them.
     virtual void willSend(const QString & /*name*/) {}
-    /// Its files go into the note with this identifier. Comes before any item is sent.
-    virtual void willJoinNote(const QString & /*identifier*/) {}
     /// Whether an earlier run may have sent some of the files. One that is there already then counts, if
     /// every byte is the same. What that run has sent else makes room. Where others have the name, the item
     /// takes another.

@@ -101,40 +101,9 @@ Url findOrMakeNote(KTNSFileManager &store, const KTACAccount::Pointer &account, 
     const Url notebook =
         hasNotebook ? folder
                     : folder.appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true);
-    if (!note.identifier.isEmpty()) {
-        const Url earlier = notebook.appendingPathComponent(note.identifier, true);
-        if (store.fileExistsAtURL(earlier, error))
-            return earlier;
-        if (*error)
-            return {};
-    }
     return note.contents.isEmpty() ? notebook : makeNote(*notes, notebook, note, progress, error);
 }
 } // namespace
-
-EarlierNote lookAtEarlierNote(
-    KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note) {
-    // Its identifier finds it in whatever notebook.
-    EarlierNote earlier = {KT_URLReplacingPath(account->serviceURL(), {})
-                               .appendingPathComponent(KTNSFileManagerEvernoteDefaultNotebookGUID, true)
-                               .appendingPathComponent(note.identifier, true)};
-    const auto present = store.contentsOfDirectoryAtURL(earlier.url);
-    if (!present)
-        return {};
-    QByteArrayList missing;
-    for (const SendItem::Contents &one : note.contents)
-        for (const SendItem::File &file : one.files)
-            missing << hashOf(file.url);
-    for (const QString &file : *present) {
-        const MappedFile there = store.contentsAtURL(earlier.url.appendingPathComponent(file));
-        if (there.isNull())
-            return {};
-        if (!missing.removeOne(QCryptographicHash::hash(there.view(), QCryptographicHash::Md5)))
-            earlier.hasOtherFiles = true;
-    }
-    earlier.hasAllFiles = missing.isEmpty();
-    return earlier;
-}
 
 Url folderOfNote(KTNSFileManager &store, const KTACAccount::Pointer &account, const SentNote &note,
     const KTNSProgress::Pointer &progress, Error *error) {

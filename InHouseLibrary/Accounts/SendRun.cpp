@@ -11,7 +11,6 @@
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileCoordinator.h"
 #include "Platform/Interface/Accessibility.h"
-#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -256,7 +255,7 @@ void SendRun::makeNote() {
     QList<SendItem::Contents> all;
     QList<Error> errors;
     // A plain text would spoil the markup beside it.
-    SentNote note = {.identifier = m_request.note, .text = noteBodyFromText(m_request.body)};
+    SentNote note = {.text = noteBodyFromText(m_request.body)};
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
         waiting << m_progresses[i]->addSyncSubprogress();
         errors << Error();
@@ -266,7 +265,6 @@ void SendRun::makeNote() {
         note.contents << all[i];
         note.text += m_request.items[i]->descriptionAsHTML();
     }
-    const Url replaced = leaveUnfinishedNote(note);
     // What keeps all further files from being sent.
     Error error;
     m_note = folderOf(note, &error);
@@ -274,9 +272,6 @@ void SendRun::makeNote() {
         error = {};
     note = {};
     const bool isThere = m_note.pathComponents().size() > 2;
-    for (const auto &item : m_request.items)
-        if (isThere)
-            item->willJoinNote(m_note.lastPathComponent());
     QList<std::optional<QList<Url>>> arrived;
     for (qsizetype i = 0; i < waiting.size(); ++i) {
         if (!errors[i])
@@ -298,8 +293,6 @@ void SendRun::makeNote() {
         return !unseen && (!present || present->contains(file.lastPathComponent()));
     };
     const auto areKept = [&](const auto &files) { return files && std::ranges::all_of(*files, isKept); };
-    if (replaced && std::ranges::all_of(arrived, areKept))
-        removeNote(replaced);
     for (qsizetype i = 0; i < waiting.size(); ++i)
         end(i, waiting[i], areKept(arrived[i]),
             !arrived[i] ? errors[i]
@@ -307,18 +300,6 @@ void SendRun::makeNote() {
                         : incompleteError());
     if (isThere && isEmpty)
         removeEmptyNote();
-}
-
-Url SendRun::leaveUnfinishedNote(SentNote &note) const {
-    if (note.identifier.isEmpty() || !hasNotesOfItsOwn(m_account))
-        return {};
-    const auto store = m_account->accountType()->fileManagerForAccount(m_account);
-    const EarlierNote earlier = store ? lookAtEarlierNote(*store, m_account, note) : EarlierNote();
-    if (earlier.hasAllFiles)
-        return {};
-    // The service may yet carry out that run's last request, whose list of files would replace ours.
-    note.identifier.clear();
-    return earlier.hasOtherFiles ? Url() : earlier.url;
 }
 
 std::optional<QStringList> SendRun::filesInNote(Error *error) const {
@@ -333,16 +314,9 @@ std::optional<QStringList> SendRun::filesInNote(Error *error) const {
 }
 
 void SendRun::removeEmptyNote() const {
-    const bool isNew = m_note.lastPathComponent() != m_request.note && hasNotesOfItsOwn(m_account);
-    // The next start goes on with it.
-    const bool isCutOff = AppLifecycle::shared()->state() == AppLifecycle::State::Terminating;
-    if (isNew && !isCutOff)
-        removeNote(noteURL());
-}
-
-void SendRun::removeNote(const Url &url) const {
-    if (const auto store = m_account->accountType()->fileManagerForAccount(m_account))
-        store->removeItemAtURL(url);
+    const auto store = m_account->accountType()->fileManagerForAccount(m_account);
+    if (store && hasNotesOfItsOwn(m_account))
+        store->removeItemAtURL(noteURL());
 }
 
 Url SendRun::folderOf(const SentNote &note, Error *error) {

@@ -46,14 +46,10 @@ private:
     Error reasonOfSilence() const;
     /// The files then become parts of it.
     void makeNote();
-    /// Lets the note be a new one, unless that of an earlier run has all of it. Answers the earlier one if
-    /// nobody needs it once the new one is complete.
-    Url leaveUnfinishedNote(SentNote &note) const;
     /// Null on failure.
     Url folderOf(const SentNote &note, Error *error);
     /// Removes a note that was made for what then didn't come.
     void removeEmptyNote() const;
-    void removeNote(const Url &url) const;
     /// Their identifiers; nothing when the service doesn't tell, or with an error when it can't now.
     std::optional<QStringList> filesInNote(Error *error) const;
     /// With the login of now.

@@ -100,7 +100,7 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
         SendRequest request;
         Memos memos;
     };
-    // Each archive, and all that goes to one account, or into one note there, as it is.
+    // Each archive, and all that goes to one account, as it is.
     QMap<QString, Run> runs;
     for (const PendingSends::Entry &entry : std::as_const(entries)) {
         if (SentMemo::isOnItsWay(entry))
@@ -127,7 +127,7 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
             Selector::sendQueue()->async([item] { item->didSend(true, {}); });
             continue;
         }
-        Run &run = runs[entry.isInArchive ? entry.copyName : account->identifier() + u'\n' + entry.note];
+        Run &run = runs[entry.isInArchive ? entry.copyName : account->identifier()];
         run.memos << memo;
         run.request.items << item;
         if (run.memos.size() > 1)
@@ -135,7 +135,6 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
         run.request.account = account;
         run.request.destination = destination;
         run.request.body = u""_s;
-        run.request.note = entry.note;
         if (entry.isInArchive && !entry.name.isEmpty()) {
             run.request.packedArchive = PendingSends::copyOf(entry);
             run.request.archiveName = entry.name;

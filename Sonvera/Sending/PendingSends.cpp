@@ -10,7 +10,7 @@ namespace {
 const WorkNotes notes(u"Sends"_s);
 const QString memoKey = u"Memo"_s, destinationKey = u"Destination"_s, nameKey = u"Name"_s,
               copyKey = u"Copy"_s, archiveKey = u"IsInArchive"_s, stateKey = u"State"_s,
-              arrivedKey = u"HasArrived"_s, noteKey = u"Note"_s, toldKey = u"IsToldOf"_s;
+              arrivedKey = u"HasArrived"_s, toldKey = u"IsToldOf"_s;
 
 /// A memo can be on its way to several places.
 QString keyOf(const PendingSends::Entry &entry) {
@@ -29,7 +29,7 @@ bool PendingSends::write(const Entry &entry, Error *error) {
     return notes.write(keyOf(entry),
         {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
             {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
-            {arrivedKey, entry.hasArrived}, {noteKey, entry.note}, {toldKey, entry.isToldOf}},
+            {arrivedKey, entry.hasArrived}, {toldKey, entry.isToldOf}},
         isFirst ? WorkNotes::Outlives::PowerLoss : WorkNotes::Outlives::Program, error);
 }
 
@@ -53,8 +53,7 @@ QList<PendingSends::Entry> PendingSends::all() {
         const QVariantMap values = notes.read(key).value_or(QVariantMap());
         entries << Entry{values[memoKey].toString(), values[destinationKey].toString(),
             values[nameKey].toString(), values[copyKey].toString(), values[archiveKey].toBool(),
-            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[noteKey].toString(),
-            values[toldKey].toBool()};
+            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[toldKey].toBool()};
     }
     return entries;
 }

@@ -20,8 +20,6 @@ struct Entry {
     QByteArray state = {};
     /// All of it is there, and only the mark may be missing.
     bool hasArrived = false;
-    /// The identifier of the note that it belongs to, in an account that has notes.
-    QString note = {};
     /// The user knows that it couldn't be sent yet.
     bool isToldOf = false;
 

@@ -202,11 +202,6 @@ bool SentMemo::note(Error *error) const {
     return m_pending.destination.isEmpty() || PendingSends::write(m_pending, error);
 }
 
-void SentMemo::willJoinNote(const QString &identifier) {
-    m_pending.note = identifier;
-    note();
-}
-
 void SentMemo::mark(const std::shared_ptr<const void> &way) {
     // Its file is another one with the mark, which the next start wouldn't find on the server.
     m_pending.hasArrived = true;

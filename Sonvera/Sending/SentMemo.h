@@ -22,7 +22,6 @@ public:
     QString descriptionAsHTML() override;
     void didQueue(const QString &destination, const QString &archive) override;
     void willSend(const QString &name) override;
-    void willJoinNote(const QString &identifier) override;
     bool isResumed() const override { return m_isResumed; }
     bool isAsGood(const Url &file, const Url &other) const override;
     void didSend(bool hasArrived, const Error &error) override;

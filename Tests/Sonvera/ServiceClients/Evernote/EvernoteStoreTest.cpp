@@ -291,10 +291,8 @@ public:
     QString name() const override { return m_contents.name; }
     Contents contents(const KTNSProgress::Pointer &, Error *) override { return m_contents; }
     bool isResumed() const override { return true; }
-    void willJoinNote(const QString &identifier) override { note = identifier; }
     void willSend(const QString &) override { beforeSending(); }
 
-    QString note;
     std::function<void()> beforeSending = [] {};
 
 private:
@@ -308,9 +306,9 @@ protected:
         account = KTACAccount::accountWithAccountTypeIdentifier(KTACAccountTypeIdentifierEvernote);
         account->setUsername("ann");
     }
-    bool send(const QList<SendItem::Pointer> &items, const QString &note = {}) const {
+    bool send(const QList<SendItem::Pointer> &items) const {
         const auto progresses = KTUISendSelectorViewController::send(
-            {.account = account, .items = items, .body = "a < b", .note = note}, nullptr);
+            {.account = account, .items = items, .body = "a < b"}, nullptr);
         return end(progresses);
     }
     static bool end(const QList<KTNSProgress::Pointer> &progresses) {
@@ -319,6 +317,10 @@ protected:
             [&] { return std::all_of(progresses.begin(), progresses.end(), isOver); }, 60));
         return std::none_of(
             progresses.begin(), progresses.end(), [](const auto &progress) { return progress->error(); });
+    }
+
+    Url onlyNote() const {
+        return at("~").appendingPathComponent(store->directoryContentsAtURL(at("~")).value(0), true);
     }
 
     KTACAccount::Pointer account;
@@ -357,46 +359,6 @@ TEST_F(SendToEvernoteTest, MakesOneNoteThatShowsTheMemos) {
     }
 }
 
-TEST_F(SendToEvernoteTest, GoesOnWithWhatAnEarlierRunHasBegun) {
-    account->setDisplayedPath("/Mémos & co/");
-    account->setRealPath("/Mémos & co/");
-    const auto item = make<Resumed>(folder.path());
-    ASSERT_TRUE(send({item}));
-    QString earlier = item->note;
-    const auto note = [&] { return at("Mémos & co").appendingPathComponent(item->note, true); };
-    const auto removePicture = [&] {
-        const QString picture = store->directoryContentsAtURL(note()).last();
-        EXPECT_TRUE(store->removeItemAtURL(note().appendingPathComponent(picture), &error));
-    };
-    const auto expectNotes = [&](qsizetype count) {
-        EXPECT_TRUE(send({item}, earlier));
-        EXPECT_THAT(names(note()), ElementsAre("Memo.m4a", "Memo.png"));
-        EXPECT_EQ(names(at("Mémos & co/")).size(), count);
-        return std::exchange(earlier, item->note) == item->note;
-    };
-    EXPECT_TRUE(expectNotes(1)) << "all was there";
-    removePicture();
-    expectNotes(1);
-    EXPECT_TRUE(store->removeItemAtURL(note(), &error));
-    EXPECT_FALSE(expectNotes(1));
-    // What isn't sent again stays.
-    removePicture();
-    EXPECT_TRUE(create(note().appendingPathComponent("Other.m4a"), "other"));
-    expectNotes(2);
-}
-
-TEST_F(SendToEvernoteTest, LosesNothingToARequestOfAnEarlierRunThatIsDoneLate) {
-    const auto first = make<Resumed>(folder.path()), second = make<Resumed>(folder.path());
-    ASSERT_TRUE(send({first}));
-    server->control("refuse", {{"call", "updateNote"}, {"late", true}});
-    EXPECT_FALSE(create(at("~/" + first->note + "/Memo 2.m4a"), "sound.m4a"));
-    EXPECT_TRUE(send({first, second}, first->note));
-    server->control("refuse", {{"overdue", true}});
-    EXPECT_THAT(names(at("~/" + second->note + '/')),
-        ElementsAre("Memo.m4a", "Memo.png", "Memo 2.m4a", "Memo 2.png"));
-    EXPECT_THAT(names(at("~/")), ElementsAre("Memo"));
-}
-
 TEST_F(SendToEvernoteTest, AddsNothingToANoteWhoseLastChangeIsUnanswered) {
     const auto first = make<Resumed>(folder.path()), second = make<Resumed>(folder.path()),
                third = make<Resumed>(folder.path());
@@ -405,7 +367,7 @@ TEST_F(SendToEvernoteTest, AddsNothingToANoteWhoseLastChangeIsUnanswered) {
         {.account = account, .items = {first, second, third}, .body = ""}, nullptr);
     EXPECT_FALSE(end(progresses));
     server->control("refuse", {{"overdue", true}});
-    EXPECT_THAT(names(at("~/" + first->note + '/')), ElementsAre("Memo.m4a", "Memo.png", "Memo 2.m4a"));
+    EXPECT_THAT(names(onlyNote()), ElementsAre("Memo.m4a", "Memo.png", "Memo 2.m4a"));
     EXPECT_TRUE(progresses[0]->isComplete());
     EXPECT_TRUE(progresses[1]->error());
     EXPECT_TRUE(progresses[2]->error());
@@ -432,7 +394,7 @@ TEST_F(SendToEvernoteTest, LeavesNoNoteWithoutMemos) {
 TEST_F(SendToEvernoteTest, TellsOfFilesThatAnotherProgramHasDropped) {
     const auto first = make<Resumed>(folder.path()), second = make<Resumed>(folder.path());
     second->beforeSending = [&] {
-        const Url note = at("~").appendingPathComponent(first->note, true);
+        const Url note = onlyNote();
         const QString file = store->directoryContentsAtURL(note).first();
         EXPECT_TRUE(store->removeItemAtURL(note.appendingPathComponent(file), &error));
     };
