@@ -264,6 +264,8 @@ TEST_F(SendScreenTest, ChoosesTheDefaultDestination) {
     settle();
     EXPECT_EQ(value(), "mailto:a@b.c?subject=%24n");
     EXPECT_EQ(selector->descriptionForSetting(entry, *values), "a@b.c");
+    EXPECT_EQ(selector->descriptionForSetting(entry, {{"DefaultSendServer", "mailto:?subject=%24n"}}),
+        "Email each recording");
 
     edit();
     EXPECT_TRUE(isChecked({2, 0}));

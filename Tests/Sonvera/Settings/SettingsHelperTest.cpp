@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
+#include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/CloudContainer.h"
@@ -32,10 +33,28 @@
 
 #include <gmock/gmock.h>
 
+#include <semaphore>
+
 namespace {
 
 using testing::ElementsAre;
 using testing::UnorderedElementsAre;
+
+/// Takes the first memo only when it may.
+class SlowCloud : public CloudContainer {
+public:
+    using CloudContainer::CloudContainer;
+    bool setUbiquitous(bool ubiquitous, const Url &item, const Url &destination, Error *error,
+        const std::shared_ptr<FilePresenter> &presenter) override {
+        if (isSlow.exchange(false)) {
+            isWaiting = true;
+            canMove.acquire();
+        }
+        return CloudContainer::setUbiquitous(ubiquitous, item, destination, error, presenter);
+    }
+    std::atomic<bool> isSlow = false, isWaiting = false;
+    std::binary_semaphore canMove{0};
+};
 
 class SettingsHelperTest : public InterfaceTest {
 protected:
@@ -468,7 +487,27 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
     EXPECT_FALSE(memo->isCurrentURLUbiquitous());
 
     QDir().mkpath(folder.filePath(u"cloud/Documents"_s));
-    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(folder.filePath(u"cloud"_s), true)));
+    const auto cloud = make<SlowCloud>(Url::fromFilePath(folder.filePath(u"cloud"_s), true));
+    CloudContainer::setShared(cloud);
+    // Who finds that it takes too long gives up.
+    alerts.clear();
+    cloud->isSlow = true;
+    choose(true);
+    ASSERT_TRUE(wait([&] { return cloud->isWaiting.load(); }));
+    settle();
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
+    const auto moving =
+        std::dynamic_pointer_cast<KTUIProgressViewController>(sheet ? sheet->topViewController() : nullptr);
+    if (moving)
+        moving->cancelAction();
+    cloud->canMove.release();
+    ASSERT_TRUE(moving);
+    finishWork();
+    EXPECT_FALSE(UserDefaults::isUseiCloud());
+    EXPECT_FALSE(memo->isCurrentURLUbiquitous());
+    EXPECT_EQ(alerts, QStringList());
+    EXPECT_NE(window->topViewController(), sheet);
+
     choose(true);
     ASSERT_TRUE(wait([&] { return memo->isCurrentURLUbiquitous(); }));
     // Asked as soon as no memo is on its way.
