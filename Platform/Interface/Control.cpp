@@ -1,6 +1,7 @@
 #include "Platform/Interface/Control.h"
 
 #include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/Hover.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -68,7 +69,7 @@ void Control::setSelected(bool isSelected) {
 }
 
 bool Control::isHovered() const {
-    return isEnabled() && underMouse();
+    return isEnabled() && Hover::isAt(this);
 }
 
 void Control::setShowsFocus(bool shows) {

@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Hover.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TableView.h"
@@ -296,7 +297,7 @@ void TableViewCell::paintGround(QPainter &painter) const {
         ground = Theme::color(Theme::Color::Tint);
     QColor fill = Theme::color(Theme::Color::Fill);
     fill.setAlphaF(fill.alphaF() * (m_isHighlighted ? 1.4f : 0.5f));
-    if (m_isHighlighted || (underMouse() && m_table && m_table->isSelectable(m_path)))
+    if (m_isHighlighted || (Hover::isAt(this) && m_table && m_table->isSelectable(m_path)))
         ground = Theme::blended(fill, ground);
 
     const bool isCard = m_table && m_table->style() == TableView::Style::Grouped;

@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/FocusChain.h"
+#include "Platform/Interface/Hover.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/Theme.h"
@@ -30,6 +31,7 @@ Window::Window(QWidget *parent)
     : QWidget(parent, Qt::Window) {
     Accessibility::install();
     hideFocusAfterPresses();
+    Hover::watch();
     SecondPress::watch();
     Typing::watch();
     windows().prepend(this);

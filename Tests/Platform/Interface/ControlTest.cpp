@@ -61,6 +61,16 @@ TEST_F(ControlTest, APressHasOneBeginningAndOneEnd) {
     }
 }
 
+TEST_F(ControlTest, ALiftedFingerLeavesNothingGrey) {
+    auto *button = new Button("Record");
+    show(button);
+    const QPoint place = button->mapTo(window.get(), button->rect().center());
+    swipe(place, place);
+    EXPECT_FALSE(button->isHovered());
+    QTest::mouseMove(window->windowHandle(), place + QPoint(1, 0));
+    EXPECT_TRUE(button->isHovered());
+}
+
 TEST_F(ControlTest, TheMouseHidesWhereTheKeyboardIs) {
     auto *first = new Button("First"), *second = new Button("Second");
     second->move(0, 100);
