@@ -3,6 +3,7 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Theme.h"
 
+#include <QCoreApplication>
 #include <QEvent>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -127,6 +128,12 @@ void ScrollIndicator::mouseMoveEvent(QMouseEvent *event) {
 void ScrollIndicator::mouseReleaseEvent(QMouseEvent *) {
     m_grip = -1;
     fadeLater();
+}
+
+void ScrollIndicator::wheelEvent(QWheelEvent *event) {
+    // The area heeds only the wheel over its viewport.
+    if (!followTouchPad(*event))
+        QCoreApplication::sendEvent(m_area->verticalScrollBar(), event);
 }
 
 void ScrollIndicator::enterEvent(QEnterEvent *event) {

@@ -1,4 +1,5 @@
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
 
@@ -509,6 +510,18 @@ TEST_F(TableViewTest, ATouchPadScrollsAsFarAsTheFingersGo) {
         }
         EXPECT_EQ(table->verticalScrollBar()->value(), expected) << name;
     }
+}
+
+TEST_F(TableViewTest, AWheelScrollsAlsoOverTheIndicator) {
+    fill(100);
+    open();
+    for (QObject *child : table->children()) {
+        if (dynamic_cast<ScrollIndicator *>(child)) {
+            QWheelEvent turn({5, 200}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+            QApplication::sendEvent(child, &turn);
+        }
+    }
+    EXPECT_EQ(table->verticalScrollBar()->value(), 3 * 20);
 }
 
 TEST_F(TableViewTest, AFingerOnASliderDragsItOrScrolls) {
