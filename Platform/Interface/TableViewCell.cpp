@@ -277,14 +277,16 @@ void TableViewCell::paintContent(QPainter &painter, const QRect &content) {
     // Each of two texts has one line.
     const double margin = hasDetail ? rect.height() / 4 : 0;
     rect.adjust(0, margin, 0, -margin);
-    const auto line = [&](const QString &text, Theme::TextStyle style, const QColor &color, double offset) {
-        drawLabel(painter, rect.translated(0, offset * Theme::textScale()), text, Theme::font(style), color,
-            (side & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter);
-    };
-    line(m_text, m_textStyle, textColor(), hasDetail ? -9 : 0);
-    if (hasDetail)
-        line(m_detailText, Theme::TextStyle::Footnote,
-            Theme::color(m_isRed ? Theme::Color::RedText : Theme::Color::SecondaryLabel), 10.5);
+    const Qt::Alignment alignment = (side & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter;
+    const auto shifted = [&](double offset) { return rect.translated(0, offset * Theme::textScale()); };
+    if (!hasDetail) {
+        drawLabel(painter, rect, m_text, Theme::font(m_textStyle), textColor(), alignment);
+        return;
+    }
+    // What has details is somebody's title, of any length. It never gets smaller than they are.
+    drawText(painter, shifted(-9), m_text, Theme::font(m_textStyle), textColor(), alignment);
+    drawLabel(painter, shifted(10.5), m_detailText, Theme::font(Theme::TextStyle::Footnote),
+        Theme::color(m_isRed ? Theme::Color::RedText : Theme::Color::SecondaryLabel), alignment);
 }
 
 void TableViewCell::paintGround(QPainter &painter) const {
