@@ -42,7 +42,12 @@ double Presentation::duration() const {
 bool Presentation::fillsWindow() const {
     if (leavesByCodeOnly())
         return true;
-    return shownStyle() != Style::Alert && m_window && m_window->width() < Theme::CompactWidth;
+    if (shownStyle() == Style::Alert || !m_window)
+        return false;
+    // A keyboard on the screen leaves little of a phone that lies on its side.
+    constexpr int LowHeight = 250;
+    return m_window->width() < Theme::CompactWidth ||
+           (shownStyle() == Style::Sheet && m_window->height() < LowHeight);
 }
 
 void Presentation::addEndHandler(std::function<void(End)> handler) {

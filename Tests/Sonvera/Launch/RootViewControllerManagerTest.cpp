@@ -264,6 +264,11 @@ TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_TRUE(text->hasFocus());
     EXPECT_TRUE(isShown());
+
+    // On a phone that lies on its side, a keyboard leaves no room for both.
+    window->resize(720, 190);
+    settle();
+    EXPECT_GE(text->visibleRegion().boundingRect().height(), 2 * text->fontMetrics().height());
     RootScreens::setShared(nullptr);
 }
 
