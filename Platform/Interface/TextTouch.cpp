@@ -6,7 +6,6 @@
 #include <QContextMenuEvent>
 #include <QPointer>
 #include <QScrollBar>
-#include <QScroller>
 
 namespace {
 constexpr int Slop = 10;
@@ -23,13 +22,6 @@ TextTouch::TextTouch(QAbstractScrollArea *text)
     , m_text(text) {
     QWidget *viewport = text->viewport();
     viewport->installEventFilter(this);
-    connect(text->verticalScrollBar(), &QScrollBar::rangeChanged, this, [this, viewport] {
-        // Where there is nothing to scroll, the finger scrolls what lies around the text.
-        if (canScroll())
-            QScroller::grabGesture(viewport, QScroller::TouchGesture);
-        else
-            QScroller::ungrabGesture(viewport);
-    });
     connect(QScroller::scroller(viewport), &QScroller::stateChanged, this, [this](QScroller::State state) {
         if (state == QScroller::Dragging)
             setMode(Mode::Scrolling);
@@ -59,6 +51,9 @@ bool TextTouch::eventFilter(QObject *, QEvent *event) {
     if (m_isClicking || !(isPress || isRelease || event->type() == QEvent::MouseMove) ||
         !Control::isFinger(static_cast<QMouseEvent *>(event)))
         return false;
+    scroll(static_cast<QMouseEvent *>(event), isPress     ? QScroller::InputPress
+                                              : isRelease ? QScroller::InputRelease
+                                                          : QScroller::InputMove);
     if (isPress)
         begin(static_cast<QMouseEvent *>(event));
     else
@@ -70,6 +65,18 @@ bool TextTouch::eventFilter(QObject *, QEvent *event) {
             click();
     }
     return true;
+}
+
+// Qt's own gesture would take every second tap at a place away.
+void TextTouch::scroll(const QMouseEvent *event, QScroller::Input input) {
+    auto *scroller = QScroller::scroller(m_text->viewport());
+    const auto state = scroller->state();
+    // The finger before was lifted elsewhere, such as on the menu that it has opened.
+    if (input == QScroller::InputPress && (state == QScroller::Pressed || state == QScroller::Dragging))
+        scroller->stop();
+    // Where there is nothing to scroll, the finger scrolls what lies around the text.
+    if (canScroll() || scroller->state() != QScroller::Inactive)
+        scroller->handleInput(input, event->position(), qint64(event->timestamp()));
 }
 
 void TextTouch::begin(const QMouseEvent *event) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QAbstractScrollArea>
+#include <QScroller>
 
 #include <functional>
 
@@ -28,6 +29,7 @@ private:
         Scrolling,
         Beneath, ///< What lies around the text has the finger.
     };
+    void scroll(const QMouseEvent *event, QScroller::Input input);
     void begin(const QMouseEvent *event);
     void move(const QMouseEvent *event);
     void setMode(Mode mode);

@@ -206,6 +206,13 @@ TEST_F(TextFieldTest, AFingerThatScrollsATextSelectsNothing) {
     swipe({100, 300}, {100, 300});
     EXPECT_TRUE(view->hasFocus());
     EXPECT_EQ(view->textCursor().position(), view->cursorForPosition({100, 300}).position());
+    // Where the caret was set, the finger rests next.
+    swipe({100, 300}, {100, 300}, true);
+    settle();
+    lift({100, 300});
+    QWidget *menu = QApplication::activePopupWidget();
+    ASSERT_TRUE(menu);
+    menu->close();
 
     auto *field = new TextField;
     show(field);
