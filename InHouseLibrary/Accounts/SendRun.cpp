@@ -54,7 +54,8 @@ constexpr int MostLooks = 3;
 /// In seconds. A server that doesn't answer one question by then wouldn't take a file.
 constexpr double longestLook = 10;
 
-/// Those that servers have refused since the program's start: whoever tries them again and again is shut out.
+/// Those that servers have refused last, since the program's start: whoever tries them again and again is shut
+/// out.
 class RefusedLogins {
 public:
     static RefusedLogins &shared() {
@@ -64,6 +65,10 @@ public:
     void add(const KTACAccount &account) {
         const std::lock_guard lock(m_mutex);
         m_addresses.insert(account.serviceURL().toString());
+    }
+    void remove(const KTACAccount &account) {
+        const std::lock_guard lock(m_mutex);
+        m_addresses.remove(account.serviceURL().toString());
     }
     bool contains(const KTACAccount &account) const {
         const std::lock_guard lock(m_mutex);
@@ -158,11 +163,6 @@ void SendRun::send() {
     // The passwords may have to be unlocked first.
     if (m_account->isCredentialPending())
         KTACAccountStore::sharedStore()->accounts();
-    if (isNote(m_request)) {
-        findFolder(nullptr);
-        makeNote();
-        return;
-    }
     // What keeps all further items from being sent.
     Error obstacle;
     // What waits for a server is tried now and then: nobody need be asked for it, nor copies be made in vain.
@@ -175,6 +175,11 @@ void SendRun::send() {
                        : reasonOfSilence();
     if (!obstacle)
         findFolder(nullptr);
+    if (isNote(m_request)) {
+        if (!obstacle)
+            return makeNote();
+        m_progresses.last()->setProgressFailedWithError(obstacle);
+    }
     const auto ending = DispatchQueue::serial(u"After sending"_s);
     std::vector<std::function<void()>> failures;
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
@@ -284,6 +289,8 @@ void SendRun::makeNote() {
         m_arrived.clear();
         all[i] = {};
     }
+    if (std::ranges::any_of(errors, isWrongAccountLogin))
+        RefusedLogins::shared().add(*m_account);
     const bool isEmpty =
         std::none_of(arrived.begin(), arrived.end(), [](const auto &one) { return bool(one); });
     // Whoever changes a note sends the list of all its files, and may not have known the last ones.
@@ -521,6 +528,7 @@ bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &stor
     // Some tell nothing of what they have, but then they say so.
     if (arrived.isValid() ? arrived.toULongLong() == size : !isGone(unseen)) {
         m_arrived << sent;
+        RefusedLogins::shared().remove(*m_account);
         return true;
     }
     if (arrived.isValid())

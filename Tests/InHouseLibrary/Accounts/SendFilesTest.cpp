@@ -436,4 +436,20 @@ TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
     EXPECT_TRUE(wait(progresses));
     EXPECT_TRUE(progresses.last()->isComplete());
     EXPECT_EQ(notes->parts.size(), 2);
+    settle();
+
+    // What is tried again by itself neither uses a refused login nor asks for another, until that one works.
+    notes->failures = {Error::url(UrlError::UserAuthenticationRequired)};
+    EXPECT_FALSE(send());
+    const auto known = make<Memo>("Known", "sound");
+    known->wasCutOff = true;
+    const auto sendKnown = [&] {
+        EXPECT_TRUE(wait(Selector::send({.account = service, .items = {known}, .body = ""}, screen)));
+        settle();
+        EXPECT_FALSE(screen->presentedViewController());
+    };
+    sendKnown();
+    EXPECT_TRUE(send());
+    sendKnown();
+    EXPECT_EQ(known->results, (QList{false, true}));
 }
