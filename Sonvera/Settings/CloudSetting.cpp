@@ -86,11 +86,8 @@ void CloudSetting::beginMoving(bool intoCloud) {
     progress->addProgressListeningBlock([self = sharedFrom(this), intoCloud](const auto &ended) {
         MainLoop::shared().post([self, intoCloud, ended] {
             self->m_waiting.invalidate();
-            const auto goOn = [self, intoCloud, ended] { self->didMove(intoCloud, *ended); };
-            if (const auto sheet = std::exchange(self->m_sheet, nullptr))
-                sheet->dismiss(true, goOn);
-            else
-                goOn();
+            KTUIProgressViewController::endSheet(std::exchange(self->m_sheet, nullptr),
+                [self, intoCloud, ended] { self->didMove(intoCloud, *ended); });
         });
     });
 }
