@@ -68,7 +68,7 @@ private:
 thread_local int Secrets::WithoutQuestions::count = 0;
 
 Secrets &Secrets::shared() {
-    // The choice is recorded by what exists: the folder of the file store, or else the service's mark.
+    // The choice is recorded by what exists: the service's mark, or else the folder of the file store.
     static const QString &folder = *new QString(Containers::library() + u"/Secrets"_s);
     static const ServiceMark &serviceMark = *new ServiceMark(Containers::library() + u"/SecretService"_s);
     // Never destroyed, since settings are still written while the program ends.
@@ -79,10 +79,11 @@ Secrets &Secrets::shared() {
 
     const std::lock_guard lock(mutex);
     FileManager &files = FileManager::defaultManager();
-    if (files.fileExists(folder))
-        return file;
+    // Beside the mark, the folder is that of another machine, which has no service.
     if (serviceMark.isOfThisMachine())
         return service;
+    if (files.fileExists(folder))
+        return file;
     // A choice that can't be made or recorded now is tried again next time; secrets never go to two stores.
     switch (ServiceSecrets::availability()) {
     case ServiceSecrets::Availability::Present:

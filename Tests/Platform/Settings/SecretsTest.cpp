@@ -236,6 +236,9 @@ TEST(Secrets, UseTheSecretServiceAndStayWithIt) {
     // Secrets that are in files stay there, whatever the bus offers.
     qputenv("DBUS_SESSION_BUS_ADDRESS", address);
     EXPECT_EQ(Secrets::shared().find(item("mail", "zoe"), &items), Result::Done);
+    // Nor do they take the place of the service on a machine that has chosen it.
+    EXPECT_EQ(choicesAfter(both), both);
+    EXPECT_NE(Secrets::shared().find(item("mail", "zoe"), &items), Result::Done);
 }
 
 } // namespace
