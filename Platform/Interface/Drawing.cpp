@@ -88,6 +88,11 @@ QFont fittingFont(QFont font, const QString &text, double width) {
     return font;
 }
 
+QFont fittingTitleFont(const QFont &font, const QString &text, double width) {
+    const QFont fitting = fittingFont(font, text, width);
+    return QFontMetricsF(fitting).horizontalAdvance(text) > width ? font : fitting;
+}
+
 void drawLabel(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
     const QColor &color, Qt::Alignment alignment) {
     const QFontMetricsF metrics(font);

@@ -16,7 +16,9 @@ void drawText(QPainter &painter, const QRectF &rect, const QString &text, const 
 /// The font for a label that should be read as a whole: texts that the user has enlarged get smaller again,
 /// though not below their usual size, until this one has room.
 QFont fittingFont(QFont font, const QString &text, double width);
-/// Such a label. One that is too long stands on two lines if `rect` has room for them.
+/// The same for a text of any length, such as a title: one that is cut off even so keeps its size.
+QFont fittingTitleFont(const QFont &font, const QString &text, double width);
+/// A label of fitting size. One that is too long stands on two lines if `rect` has room for them.
 void drawLabel(QPainter &painter, const QRectF &rect, const QString &text, const QFont &font,
     const QColor &color, Qt::Alignment alignment = Qt::AlignLeft | Qt::AlignVCenter);
 

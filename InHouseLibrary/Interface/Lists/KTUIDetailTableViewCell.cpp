@@ -595,8 +595,9 @@ void KTUIDetailTableViewCell::layoutContent(const QRect &content) {
     }
     m_field->setAlignment(isStacked ? Qt::AlignLeft : m_valueAlignment);
     m_field->setGeometry(place(value.adjusted(-TextMargin, 0, TextMargin, -1)));
-    const QFont fitting =
-        isInlineEditing() ? valueFont : fittingFont(valueFont, m_field->displayText(), value.width() - 2);
+    const QFont fitting = isInlineEditing()
+                              ? valueFont
+                              : fittingTitleFont(valueFont, m_field->displayText(), value.width() - 2);
     if (fitting != m_field->font())
         m_field->setFont(fitting);
     if (m_slider) {

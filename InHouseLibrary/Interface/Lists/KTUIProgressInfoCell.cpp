@@ -114,7 +114,7 @@ void KTUIProgressInfoCell::paintContent(QPainter &painter, const QRect &content)
     const QRectF text = place(content.adjusted(SymbolSize + SymbolGap, 0, 0, 0));
     const auto alignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
     drawText(painter, text.translated(0, NameOffset * Theme::textScale()), m_name,
-        fittingFont(Theme::font(Theme::TextStyle::Value), m_name, text.width()),
+        fittingTitleFont(Theme::font(Theme::TextStyle::Value), m_name, text.width()),
         Theme::color(Theme::Color::Label), alignment);
     drawText(painter, text.translated(0, ErrorOffset * Theme::textScale()), m_errorText,
         fittingFont(Theme::font(Theme::TextStyle::Footnote), m_errorText, text.width()),

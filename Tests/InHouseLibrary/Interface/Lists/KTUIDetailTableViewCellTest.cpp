@@ -256,7 +256,10 @@ TEST_F(DetailCellTest, NothingOfLargeTextsIsCutOff) {
     window->resize(390, 600);
     auto *cell = add(u"Title of new memos"_s);
     cell->setString(u"$y-$M-$d $H:$m"_s);
+    auto *subject = add(u"Subject"_s);
+    subject->setString(u"A title that has no room at any size, "_s.repeated(3));
     show();
+    EXPECT_EQ(subject->rightTF()->font().pixelSize(), Theme::font(Theme::TextStyle::Value).pixelSize());
     const auto *field = cell->rightTF();
     EXPECT_LE(QFontMetricsF(field->font()).horizontalAdvance(field->text()), field->width());
     EXPECT_GT(field->font().pixelSize(), 24);
