@@ -2,6 +2,7 @@
 #include "Sonvera/Settings/SettingsHelper.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
@@ -500,8 +501,16 @@ TEST_F(SettingsHelperTest, MemosFollowTheChoiceOfTheCloud) {
         std::dynamic_pointer_cast<KTUIProgressViewController>(sheet ? sheet->topViewController() : nullptr);
     if (moving)
         moving->cancelAction();
+    // Something else is told meanwhile, and stays until it was read.
+    const auto told =
+        KTUIAlertControllerManager::infoAlertControllerWithTitle(u"Other"_s, {})->tryPresentInKeyWindow();
+    settle();
     cloud->canMove.release();
     ASSERT_TRUE(moving);
+    finishWork();
+    ASSERT_EQ(window->topViewController(), told);
+    told->choose(told->actions().first());
+    settle();
     finishWork();
     EXPECT_FALSE(UserDefaults::isUseiCloud());
     EXPECT_FALSE(memo->isCurrentURLUbiquitous());
