@@ -228,6 +228,7 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     EXPECT_TRUE(told->message().startsWith("Unfetchable could not be sent."))
         << told->message().toStdString();
     told->choose(told->actions().first());
+    Selector::sendQueue()->drain();
     settle();
     EXPECT_FALSE(screen->presentedViewController());
     EXPECT_EQ(heard.take(), QStringList{"2 of 3 were sent"});
@@ -238,6 +239,8 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     ASSERT_TRUE(wait(second));
     EXPECT_TRUE(second[0]->isComplete());
     EXPECT_EQ(again->results, QList{true});
+    // What is said comes last.
+    Selector::sendQueue()->drain();
     settle();
     EXPECT_EQ(heard.take(), QStringList{"“Talk” was sent"});
 }
