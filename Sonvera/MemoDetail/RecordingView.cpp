@@ -144,7 +144,10 @@ void RecordingView::layOut() {
     top += measures.title + aboveTime;
     m_time->setGeometry(left, top, readable, time);
     top += time + aboveMeters;
+    // On a phone that lies on its side, only the play bar shows the level.
+    const bool hasMeters = top + meters <= room;
+    m_meters->setVisible(hasMeters);
     m_meters->setGeometry(left, top, readable, meters);
-    top += meters + AboveReason;
+    top += hasMeters ? meters + AboveReason : -aboveMeters;
     m_reason->setGeometry(left, top, readable, reasonHeight);
 }
