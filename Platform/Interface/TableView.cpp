@@ -461,7 +461,8 @@ void TableView::scrollToRow(const IndexPath &path, Scroll scroll, bool animated)
         if (row.top() < start)
             end = path == IndexPath{0, 0} ? 0 : row.top();
         else if (row.bottom() + 1 > start + height)
-            end = row.bottom() + 1 - height;
+            // Of a row that is too high, its beginning is shown.
+            end = std::min(row.top(), row.bottom() + 1 - height);
         break;
     case Scroll::Top:
         end = row.top();

@@ -375,6 +375,10 @@ TEST_F(TableViewTest, TheKeyboardComesBackToARowInView) {
     table->scrollToRow({0, 0}, TableView::Scroll::Nearest, false);
     click(1);
     EXPECT_EQ(names->log.last(), "select 1");
+    // A low window shows where a row begins.
+    table->resize(table->width(), 20);
+    table->scrollToRow({0, 50}, TableView::Scroll::Nearest, false);
+    EXPECT_EQ(table->cellForRow({0, 50})->y(), 0);
 }
 
 TEST_F(TableViewTest, KeysActOnTheRowWhoseControlWasPressed) {
