@@ -29,8 +29,11 @@ void TakeStarter::init(const RecordingAudioManager::Pointer &coordinator) {
         RecordingAudioManager::modeKey, [this](const Change &) { coordinatorDidChange(); }));
     m_observations.push_back(
         coordinator->observe(RecordingAudioManager::recordingKey, [this](const Change &) {
-            if (m_state == State::Off)
-                m_series.reset();
+            // A take goes on in the next memo; any other one begins something new, also while it's waited for.
+            if (m_state == State::Starting || m_state == State::Recording)
+                return;
+            m_series.reset();
+            keepPlace();
         }));
 }
 

@@ -197,6 +197,33 @@ TEST_F(RecordingSessionTest, TellsOfAMicrophoneThatGivesNothingAtAll) {
     finish();
 }
 
+TEST_F(RecordingSessionTest, WaitsForTheSoundOfTheMemoThatIsOpen) {
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+    UserDefaults::setDefaultSoundActivationLevel(0.3f);
+    UserDefaults::setDefaultSoundActivationDecay(1);
+    UserDefaults::setAutoSplitRecordingTime(-1);
+    const auto listen = [&](double tone) {
+        frequency = tone;
+        for (int i = 0; i < 300 && coordinator->isTaking() != (tone > 0); ++i) {
+            MainLoop::shared().advance(0.1);
+            finishWork();
+        }
+        return coordinator->isTaking() == (tone > 0);
+    };
+    session->beginNew();
+    session->record();
+    ASSERT_TRUE(listen(440) && listen(0));
+    // Such as from the watch.
+    const auto memo = session->beginNew();
+    EXPECT_TRUE(session->isRecordingOrWaitingForActivation());
+    EXPECT_TRUE(listen(440));
+    EXPECT_EQ(coordinator->recording(), memo);
+    session->starter()->stop();
+    UserDefaults::setAutoSplitRecordingTime(0);
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    finish();
+}
+
 /// What the desktop is told of the recording.
 static QString noticeOfRecording() {
     return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
