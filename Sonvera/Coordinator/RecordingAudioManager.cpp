@@ -163,6 +163,8 @@ void RecordingAudioManager::changeRecording(
 
 void RecordingAudioManager::followRecording() {
     m_recordingObservations.clear();
+    // Whoever makes the former one's next memo doesn't make this one's.
+    m_makesNext.reset();
     m_bookmarks = nullptr;
     if (!m_recording)
         return;
