@@ -176,11 +176,6 @@ void DetailViewController::beginFollowing() {
             m_recording->observe(key, whileAlive(this, [](DetailViewController &self, const Change &) {
                 onMainWhileAlive(&self, &DetailViewController::recordingDidChange);
             })));
-    m_recordingObservations.push_back(m_recording->observe(Recording::lastPositionKey,
-        postedWhileAlive(this, [recording = m_recording.get()](DetailViewController &self) {
-            if (self.m_recording.get() == recording)
-                self.followPosition();
-        })));
 }
 
 void DetailViewController::recordingDidChange() {
@@ -196,21 +191,10 @@ void DetailViewController::dismissRecording() {
     setRecording(nullptr);
 }
 
-bool DetailViewController::isAtRest() const {
-    return m_recording && m_recording == m_coordinator->recording() && !m_coordinator->isOpenForRecording() &&
-           !m_coordinator->isRunning() && !m_coordinator->isPreviewing();
-}
-
 void DetailViewController::keepPosition() {
-    if (!isAtRest())
-        return;
-    m_keptPosition = m_coordinator->position();
-    m_recording->setLastPosition(m_keptPosition);
-}
-
-void DetailViewController::followPosition() {
-    if (m_recording->lastPosition() != m_keptPosition && isAtRest())
-        m_coordinator->setPosition(m_recording->lastPosition());
+    if (m_recording && m_recording == m_coordinator->recording() && !m_coordinator->isOpenForRecording() &&
+        !m_coordinator->isRunning() && !m_coordinator->isPreviewing())
+        m_recording->setLastPosition(m_coordinator->position());
 }
 
 // Takes

@@ -53,11 +53,7 @@ private:
     void beginFollowing();
     void recordingDidChange();
     void dismissRecording();
-    /// Whether the coordinator has the memo, and does nothing with it.
-    bool isAtRest() const;
     void keepPosition();
-    /// A cut has moved it with its sound.
-    void followPosition();
     void askForPlace();
     void starterDidChange();
 
@@ -75,6 +71,5 @@ private:
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;
     bool m_showsToolbar = true, m_wasPlaying = false;
-    double m_keptPosition = 0;
     TakeStarter::State m_announced = TakeStarter::State::Off;
 };
