@@ -29,7 +29,8 @@ void TakeStarter::init(const RecordingAudioManager::Pointer &coordinator) {
         RecordingAudioManager::modeKey, [this](const Change &) { coordinatorDidChange(); }));
     m_observations.push_back(
         coordinator->observe(RecordingAudioManager::recordingKey, [this](const Change &) {
-            // A take goes on in the next memo; any other one begins something new, also while it's waited for.
+            // A take goes on in the next memo; any other memo is something new, also while a sound is
+            // awaited.
             if (m_state == State::Starting || m_state == State::Recording)
                 return;
             m_series.reset();
