@@ -408,8 +408,7 @@ void SonveraAppDelegate::finishStartup() {
     KTAKExpectation::sharedExpectation()->setupWithAppIdentifier(
         Identity::name, {u"ReviewInline"_s, u"ReviewCustom"_s});
     DispatchQueue::global()->async(loadAudioLibraries);
-    if (!SetupManager::sharedManager()->isFirstRun())
-        serveMemos();
+    serveMemos();
     if (UserDefaults::isUseiCloud())
         DispatchQueue::global()->async([] {
             if (!MemoFolders::isCloudFolderInReach())

@@ -17,6 +17,7 @@
 #include "Platform/Linux/NoticeSchedule.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
+#include "Sonvera/Serving/SVWebDAVRecordingServer.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -66,8 +67,17 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         R"({"msgs": [{"title": "News"}]})", services.folder().filePath(u"answer"_s));
     // The program ended while it transcribed a memo that others have deleted since.
     MissingWords::write({u"left"_s, u"gone"_s, u"en"_s, true, {}});
+    // An administrator may have set this before the first start.
+    UserDefaults::setWebDAVServerEnabled(true);
+    UserDefaults::setWebDAVServerRequiresAuthentication(false);
+    UserDefaults::setWebDAVServerPreferedHTTPPort(0);
     const auto delegate = make<SonveraAppDelegate>();
     delegate->launch(folder.path(), {u"Über 1.wav"_s});
+    const auto server = SVWebDAVRecordingServer::sharedServer();
+    for (const auto &one : {server, SVWebDAVRecordingServer::sharedHTTPSServer()})
+        one->setInterface(u"lo"_s);
+    EXPECT_TRUE(wait([&] { return server->state() == KTNSHTTPServer::Running; }));
+    UserDefaults::setWebDAVServerEnabled(false);
     const auto windows = QApplication::topLevelWidgets();
     const auto found =
         std::ranges::find_if(windows, [](QWidget *widget) { return dynamic_cast<Window *>(widget); });
