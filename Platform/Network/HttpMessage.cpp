@@ -98,6 +98,7 @@ QString localizedTextForHttpStatus(int status) {
         {416, "requested range not satisfiable"},
         {417, "expectation failed"},
         {423, "locked"},
+        {429, "too many requests"},
         {500, "internal server error"},
         {501, "unimplemented"},
         {502, "bad gateway"},

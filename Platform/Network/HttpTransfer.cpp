@@ -414,6 +414,12 @@ private:
         return address.endsWith(path) ? address.chopped(path.size()) : address;
     }
 
+    /// Whether the server took too long for its own demand.
+    bool isLoginOutdated() const {
+        return std::ranges::any_of(m_loginFields,
+            [](const QByteArray &field) { return field.toLower().replace('"', "").contains("stale=true"); });
+    }
+
     void logIn() {
         const Url &given = m_options.request.url;
         const bool isAnonymous = given.encodedUser().isEmpty() && given.encodedPassword().isEmpty();
@@ -422,11 +428,17 @@ private:
         if (!isSameServer(m_url, given))
             return end(Error::url(UrlError::UserAuthenticationRequired)
                            .withUserInfo(HttpNewAddressKey, newAddress()));
-        if (m_logins == mostLogins) {
+        // Sent again, a wrong login would only count as one more guess.
+        const QString address = m_url.toString();
+        const bool isWrong = std::exchange(m_loginAddress, address) == address && !isLoginOutdated();
+        const bool isWrittenOtherwise =
+            given.encodedUser() != given.user() || given.encodedPassword() != given.password();
+        if (m_logins == mostLogins || (isWrong && !isWrittenOtherwise)) {
             HttpLogin::forget(given);
             return end(Error::url(UrlError::UserAuthenticationRequired));
         }
-        m_askedLogin->setAsWritten(++m_logins == mostLogins);
+        m_logins = isWrong ? mostLogins : m_logins + 1;
+        m_askedLogin->setAsWritten(m_logins == mostLogins);
         HttpLogin::remember(*m_askedLogin, given);
         if (m_handlers.loggingIn)
             m_queue->async([self = shared_from_this(), method = m_askedLogin->methodName()] {
@@ -517,6 +529,8 @@ private:
     int m_redirects = 0;
     GrowthLimit m_limit{m_options.destinationFile, m_options.mostBytesInFile};
     int m_logins = 0;
+    /// Where the last one was sent.
+    QString m_loginAddress;
     QList<QByteArray> m_loginFields;
     std::optional<HttpLogin> m_askedLogin;
     Error m_error;

@@ -76,6 +76,11 @@ Error KTNSFileManagerWebDAV::errorOf(const KTNSURLDownload &transfer) {
         return Error(
             CocoaErrorDomain, CocoaError::FileWriteOutOfSpace, localizedText(u"Account-ServerFull"_s))
             .withUnderlying(error);
+    // Such as after several wrong passwords.
+    if (const int seconds = transfer.response().headers.value(u"Retry-After"_s).toInt();
+        status == 429 && seconds > 0)
+        return Error(error.domain(), error.code(), format(localizedText(u"Account-TooManyTries"_s), seconds))
+            .withUnderlying(error);
     // It doesn't want files of this kind.
     if (status == 415)
         return Error(CocoaErrorDomain, CocoaError::FeatureUnsupported, error.localizedDescription())

@@ -180,6 +180,11 @@ TEST(HttpTransferTest, IsRefusedOnlyOnceForWantOfALogin) {
     const Outcome stranger = run({.request = {.url = Url::fromString(server.address + "/x")}});
     EXPECT_TRUE(stranger.error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
     EXPECT_EQ(requests, 6);
+    // A wrong one is a single guess to the server.
+    const Url wrong = Url::fromString(QString(server.address).replace("://", "://bob:b@"));
+    EXPECT_TRUE(
+        run({.request = {.url = wrong}}).error.is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
+    EXPECT_EQ(requests, 8);
 }
 
 TEST(HttpTransferTest, LogsInWithNewerDigests) {

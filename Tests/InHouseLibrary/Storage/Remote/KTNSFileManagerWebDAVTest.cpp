@@ -136,6 +136,16 @@ TEST(KTNSFileManagerWebDAVTest, TouchesNothingWhenItCantSeeWhatIsThere) {
     EXPECT_TRUE(server.requests("PUT").isEmpty());
 }
 
+TEST(KTNSFileManagerWebDAVTest, TellsHowLongAServerWantsToBeLeftAlone) {
+    ScriptedServer server([](ServerConnection &client) {
+        if (!client.readHead().isEmpty())
+            client.write("HTTP/1.1 429 Wait\r\nRetry-After: 5\r\nContent-Length: 0\r\n\r\n");
+    });
+    Error error;
+    exactManager()->contentsOfDirectoryAtURL(Url::fromString(server.address + "/"), &error);
+    EXPECT_EQ(error.localizedDescription(), "Too many tries. Try again in 5 seconds.");
+}
+
 TEST(KTNSFileManagerWebDAVTest, TakesNoFileForSentThatIsntThere) {
     PeculiarServer server({{"PUT", "201 Created"}, {"PROPFIND", "404 Not Found"}});
     Error error;
