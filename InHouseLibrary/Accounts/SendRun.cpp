@@ -490,6 +490,11 @@ SendRun::Presence SendRun::presenceOf(const Step &step, const SendItem &item) co
     step.itemProgress->ignoreFailedSubprogress(look);
     const MappedFile here = there.isNull() ? MappedFile() : MappedFile::open(step.file.path());
     const auto removing = qScopeGuard([&] { FileManager::defaultManager().removeItem(copy); });
+    if (there.isNull()) {
+        // Such as a memo that is being recorded there at the same time.
+        const quint64 size = store->attributesOfItemAtURL(url).value(FileAttribute::size).toULongLong();
+        return size > 0 && size != KT_sizeOfItemAtURL(step.file) ? Presence::Other : Presence::Unknown;
+    }
     if (here.isNull())
         return Presence::Unknown;
     const bool isSame =

@@ -203,7 +203,7 @@ TEST_F(SendFilesTest, SendsInOrderAndTellsOnceWhatFailed) {
     files().writeFile("other", server.storeFolder() + "/Unfetchable.m4a");
     files().writeFile("other", server.storeFolder() + "/talk 2.m4a");
     QList<std::shared_ptr<Memo>> memos{
-        make<Memo>("Talk", "one"), make<Memo>("Unfetchable", "two"), make<Memo>("talk", "three")};
+        make<Memo>("Talk", "one"), make<Memo>("Unfetchable", "seven"), make<Memo>("talk", "three")};
     Announcements heard;
     const auto progresses =
         Selector::send({.account = account(), .items = {memos.begin(), memos.end()}}, screen);

@@ -364,6 +364,16 @@ TEST_F(MemoSendingTest, KeepsFilesThatTheServerListsAndDoesNotGive) {
     EXPECT_FALSE(memo->downloaded());
 }
 
+TEST_F(MemoSendingTest, TakesAnotherNameWhereItsOwnIsStillBeingRecorded) {
+    const auto memo = memoWithSound(u"Unfetchable"_s);
+    FileManager::defaultManager().writeFile("other", server.storeFolder() + u"/Unfetchable.wav"_s);
+    const QList<QByteArray> sounds = soundsOf({memo});
+    send({memo});
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_TRUE(arrived(u"Unfetchable.wav"_s) == "other");
+    EXPECT_TRUE(arrived(u"Unfetchable 2.wav"_s) == sounds[0]);
+}
+
 TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {
     const auto memo = memoWithSound(u"Talk"_s);
     const QString copy = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u"/copy.wav"_s;
