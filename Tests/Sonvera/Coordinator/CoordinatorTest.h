@@ -7,6 +7,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "Sonvera/Recording/TakeStarter.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -115,6 +116,21 @@ protected:
             if (isElsewhere())
                 end = coordinator->position();
         }
+    }
+    /// Lets time go until it holds.
+    static bool advanceUntil(const std::function<bool()> &condition) {
+        for (int i = 0; i < 3000 && !condition(); ++i) {
+            MainLoop::shared().advance(0.02);
+            MainLoop::shared().runUntil(condition, 0.02);
+        }
+        return condition();
+    }
+    /// From now on, until the settings change.
+    static void giveEachSoundAMemo() {
+        UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+        UserDefaults::setDefaultSoundActivationLevel(0.3f);
+        UserDefaults::setDefaultSoundActivationDecay(1);
+        UserDefaults::setAutoSplitRecordingTime(-1);
     }
     void record(double tone, double seconds) {
         frequency = tone;

@@ -10,6 +10,7 @@
 #include <QProcess>
 
 #include <csignal>
+#include <random>
 #include <unistd.h>
 
 using Mode = RecordingAudioManager::Mode;
@@ -54,6 +55,29 @@ TEST_F(KilledRecording, DISABLED_Records) {
         if (step.startsWith(u"begin"))
             ASSERT_TRUE(coordinator->start());
         // What is noted must be by now.
+        ::kill(::getpid(), SIGKILL);
+    }
+    if (step.startsWith(u"sounds")) {
+        giveEachSoundAMemo();
+        const auto session = make<RecordingSession>(coordinator);
+        frequency = 0;
+        session->beginNew();
+        session->record();
+        const int sounds = step.startsWith(u"sounds-on") ? 1000 : 2;
+        for (int sound = 0; sound < sounds; ++sound) {
+            using State = TakeStarter::State;
+            frequency = 0;
+            ASSERT_TRUE(advanceUntil([&] { return session->starter()->state() == State::WaitsForSound; }));
+            std::fputs("waits\n", stderr);
+            if (sound == 1 && step.startsWith(u"sounds-wait"))
+                break;
+            frequency = 300;
+            ASSERT_TRUE(advanceUntil([&] { return session->starter()->state() == State::Recording; }));
+            coordinator->recording()->bookmarks()->addBookmarkAtPosition(3);
+            // Far more than the silence around it.
+            advance(15);
+        }
+        WorkNotes::queue()->drain();
         ::kill(::getpid(), SIGKILL);
     }
     if (step.startsWith(u"away")) {
@@ -121,7 +145,9 @@ TEST_F(KilledRecording, DISABLED_Records) {
 }
 
 namespace {
-void runUntilKilled(const QString &home, const QString &step) {
+/// It ends itself, or `ends` does it.
+void runUntilKilled(
+    const QString &home, const QString &step, const std::function<void(QProcess &)> &ends = {}) {
     QProcess program;
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QString::fromLatin1(homeVariable), home);
@@ -129,6 +155,8 @@ void runUntilKilled(const QString &home, const QString &step) {
     program.setProcessEnvironment(environment);
     program.start(QFile::symLinkTarget(u"/proc/self/exe"_s),
         {u"--gtest_filter=*DISABLED_Records"_s, u"--gtest_also_run_disabled_tests"_s});
+    if (ends)
+        ends(program);
     ASSERT_TRUE(program.waitForFinished(-1));
     ASSERT_EQ(program.exitStatus(), QProcess::CrashExit) << program.readAll().constData();
 }
@@ -184,6 +212,8 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
         {u"split"_s, {{300, 0}}},
         {u"split"_s, {{300, 0}}, false, true},
         {u"close"_s, {{300, 4}, {500, 0}}},
+        {u"sounds"_s, {{300, 0}}},
+        {u"sounds-wait"_s, {{300, 0}}},
     };
     for (const auto &[step, sound, movesBookmark, lacksRow] : cases) {
         for (const QString &format : {u"wav"_s, u"m4a"_s}) {
@@ -202,7 +232,9 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
             const auto scan = next.list->updateAndAddRecordingsForReferenceLocations();
             ASSERT_TRUE(next.wait([&] { return scan->isStopped(); }));
             next.finishWork();
-            ASSERT_EQ(next.list->count(), step == u"split" ? 2 : sound.isEmpty() ? 0 : 1);
+            ASSERT_EQ(next.list->count(), step == u"split" || step == u"sounds" ? 2
+                                          : sound.isEmpty()                     ? 0
+                                                                                : 1);
             for (const auto &memo : next.list->arrayCopy()) {
                 const double length = next.expectSound(*memo, sound);
                 EXPECT_GT(length, step == u"split" ? 1.5 : 3);
@@ -234,5 +266,39 @@ TEST(KilledProgram, KeepsWhatWasRecordedWhileTheDiskWithTheMemosWasAway) {
         next.finishWork();
         ASSERT_EQ(next.list->count(), 1);
         EXPECT_GT(next.expectSound(*next.list->arrayCopy().first(), {{300, 0}}), 3);
+    }
+}
+
+// KILLED_PROGRAM_ROUNDS asks for more rounds, KILLED_PROGRAM_SEED for other moments.
+TEST(KilledProgram, KeepsEachSoundThatHasEnded) {
+    const int rounds = std::max(2, qEnvironmentVariableIntValue("KILLED_PROGRAM_ROUNDS"));
+    std::minstd_rand random(unsigned(1 + qEnvironmentVariableIntValue("KILLED_PROGRAM_SEED")));
+    for (int round = 0; round < rounds; ++round) {
+        const QString format = round % 2 ? u"wav"_s : u"m4a"_s;
+        const int sounds = int(random() % 4), milliseconds = int(random() % 1000);
+        SCOPED_TRACE(qPrintable(u"%1, %2 ms after %3 sounds"_s.arg(format).arg(milliseconds).arg(sounds)));
+        const QTemporaryDir home;
+        ASSERT_NO_FATAL_FAILURE(runUntilKilled(home.path(), u"sounds-on "_s + format, [&](QProcess &program) {
+            program.setReadChannel(QProcess::StandardError);
+            for (QByteArray told; told.count("waits") <= sounds && program.waitForReadyRead(-1);)
+                told += program.readAll();
+            ::usleep(unsigned(milliseconds) * 1000);
+            program.kill();
+        }));
+        Next next(home.path());
+        const auto scan = next.list->updateAndAddRecordingsForReferenceLocations();
+        ASSERT_TRUE(next.wait([&] { return scan->isStopped(); }));
+        next.finishWork();
+        qsizetype whole = 0;
+        for (const auto &memo : next.list->arrayCopy()) {
+            EXPECT_GT(memo->duration(), 0) << qPrintable(memo->description());
+            EXPECT_TRUE(memo->audioFileStillExists()) << qPrintable(memo->description());
+            if (memo->duration() > 15) {
+                ++whole;
+                next.expectSound(*memo, {{300, 0}});
+            }
+        }
+        EXPECT_GE(whole, sounds);
+        EXPECT_LE(next.list->count(), whole + 1);
     }
 }

@@ -1,3 +1,4 @@
+#include "Sonvera/Recording/RecordingSession.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
 #include <random>
@@ -71,6 +72,18 @@ protected:
         return place < expected.duration() - 0.2 ? place : 0;
     }
 
+    /// It records on, with the one that came or the one that is left.
+    void changeMicrophone() {
+        const AudioPort earbuds{
+            .type = AudioPortType::Usb, .uid = "earbuds", .name = "Earbuds", .channels = 1};
+        note(u"another microphone"_s);
+        if (std::exchange(hasEarbuds, !hasEarbuds))
+            devices->unplug(earbuds.uid);
+        else
+            devices->plug(AudioDevices::Direction::Input, earbuds);
+        advance(0.5);
+    }
+
     void take() {
         const double tone = 300 + 200 * roll(8), seconds = 0.5 + 0.5 * roll(6);
         const bool wasAtEnd = coordinator->position() > memo->duration() - 0.1;
@@ -79,6 +92,11 @@ protected:
         frequency = tone;
         ASSERT_TRUE(coordinator->start());
         advance(seconds);
+        // What else is rolled stays the same.
+        std::mt19937 other = random;
+        other.discard(1000);
+        if (other() % 4 == 0)
+            changeMicrophone();
         const int end = roll(6);
         note(u"%1 %2 Hz at %3 for %4, ended by %5"_s.arg(inserts ? u"insert"_s : u"record"_s)
                  .arg(tone)
@@ -157,6 +175,7 @@ protected:
     Expectation expected;
     Recording::Pointer memo;
     QString history;
+    bool hasEarbuds = false;
 };
 
 // Whatever is done in whatever order: each sound, bookmark and word is where it belongs. RANDOM_TAKES_ROUNDS
@@ -232,4 +251,74 @@ TEST_F(RandomTakes, StayInTheirPlaces) {
         ASSERT_FALSE(HasFailure()) << qPrintable(history);
         ASSERT_THAT(errors, testing::IsEmpty()) << qPrintable(history);
     }
+}
+
+// The same for sounds that get a memo each.
+TEST_F(RandomTakes, GiveEachSoundAMemo) {
+    using State = TakeStarter::State;
+    giveEachSoundAMemo();
+    const auto session = make<RecordingSession>(coordinator);
+    const auto waitFor = [&](State state) {
+        return advanceUntil([&] { return session->starter()->state() == state; });
+    };
+    const int rounds = std::max(2, qEnvironmentVariableIntValue("RANDOM_TAKES_ROUNDS"));
+    const int firstSeed = qEnvironmentVariableIntValue("RANDOM_TAKES_SEED");
+    for (int round = 0; round < rounds; ++round) {
+        random.seed(unsigned(firstSeed + round));
+        UserDefaults::setCompressNewRecordings(roll(2));
+        history = u"seed %1, M4A %2\n"_s.arg(firstSeed + round).arg(UserDefaults::isCompressNewRecordings());
+        frequency = 0;
+        QList<std::pair<Recording::Pointer, double>> sounds;
+        QList<double> lengths;
+        session->beginNew();
+        session->record();
+        for (int sound = 0; sound < 5; ++sound) {
+            ASSERT_TRUE(waitFor(State::WaitsForSound)) << qPrintable(history);
+            // The next memo may be ready or not.
+            if (roll(2))
+                finishWork();
+            const double begin = MainLoop::shared().uptime();
+            frequency = 300 + 200 * roll(8);
+            note(u"%1 Hz"_s.arg(frequency));
+            ASSERT_TRUE(waitFor(State::Recording)) << qPrintable(history);
+            advance(0.5 + 0.5 * roll(5));
+            if (roll(3) == 0)
+                changeMicrophone();
+            sounds.emplaceBack(coordinator->recording(), frequency);
+            const bool isStopped = roll(4) == 0;
+            if (isStopped) {
+                note(u"pause"_s);
+                session->starter()->stop();
+            }
+            frequency = 0;
+            lengths.append(MainLoop::shared().uptime() - begin);
+            if (isStopped)
+                session->record();
+        }
+        ASSERT_TRUE(waitFor(State::WaitsForSound)) << qPrintable(history);
+        session->finish();
+        finishWork();
+        for (const auto &[memo, tone] : sounds) {
+            const double length = lengths.takeFirst();
+            const auto asset =
+                AudioFileConverter::assetMergingFiles(memo->soundParts(), false, false, nullptr);
+            ASSERT_TRUE(asset) << qPrintable(history);
+            RenderGraph graph(asset->tracks, asset->format());
+            const AudioBuffer all = readAll(graph);
+            const int rate = all.format().sampleRate, channels = all.format().channels;
+            const float *first = all.samples(), *last = all.samples(all.frames());
+            const auto isLoud = [](float sample) { return std::abs(sample) > 0.1; };
+            const qint64 from = (std::find_if(first, last, isLoud) - first) / channels;
+            const qint64 frames =
+                all.frames() - from -
+                (std::find_if(std::reverse_iterator(last), std::reverse_iterator(first), isLoud) -
+                    std::reverse_iterator(last)) /
+                    channels;
+            EXPECT_NEAR(double(frames) / rate, length, 0.1) << tone;
+            EXPECT_GT(strength(all, tone, from, std::max<qint64>(frames, 1)), 0.4) << tone;
+        }
+        ASSERT_FALSE(HasFailure()) << qPrintable(history);
+    }
+    UserDefaults::setAutoSplitRecordingTime(0);
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
 }
