@@ -76,7 +76,8 @@ void KTUISendSelectorViewController::addUploadErrorMessageHandler(const KTNSProg
         if (retry == SendItem::Retry::Untold)
             return;
         QString reason = accountErrorText(ended->error());
-        if (retry == SendItem::Retry::Told)
+        // A wrong login has to be corrected first.
+        if (retry == SendItem::Retry::Told && !isWrongAccountLogin(ended->error()))
             reason += u' ' + localizedText(u"Send-ComesAgain"_s);
         MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(), reason] {
             Report::shared().add(name, reason);
