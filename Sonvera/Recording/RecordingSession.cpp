@@ -88,7 +88,8 @@ void RecordingSession::follow() {
     // What was there before comes back.
     if (m_coordinator->isPreviewing())
         return;
-    if (m_coordinator->recording() != m_taken.lock())
+    // Once the memo was closed, nobody expects that the next take replaces what follows the last one.
+    if (!m_coordinator->isOpenForRecording() || m_coordinator->recording() != m_taken.lock())
         m_endOfTake.reset();
     const Recording::Pointer recording =
         m_coordinator->isOpenForRecording() ? m_coordinator->recording() : nullptr;

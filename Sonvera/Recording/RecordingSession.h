@@ -76,7 +76,7 @@ private:
     std::shared_ptr<TakeStarter> m_starter;
     std::vector<Observation> m_observations;
     Recording::Pointer m_recording;
-    /// Where the last take ended, as long as its memo stays loaded.
+    /// Where the last take ended, as long as its memo stays open for recording.
     std::optional<double> m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;

@@ -219,6 +219,31 @@ TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
     }
 }
 
+TEST_F(DetailViewControllerTest, ReplacesNothingUnaskedAfterDone) {
+    const auto memo = showMemo(4);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    UserDefaults::setAlwaysInsertAudio(true);
+    coordinator->setPosition(2);
+    QList<Stretch> sound{{300, 2}};
+    double end = 2;
+    for (const double tone : {500., 700.}) {
+        frequency = tone;
+        detail->toggleRecording();
+        ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+        advance(1);
+        finish();
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+        sound.append({tone, coordinator->position() - std::exchange(end, coordinator->position())});
+    }
+    sound.append({300, 2});
+    expectSound(*memo, sound);
+    UserDefaults::setAlwaysInsertAudio(false);
+    detail->toggleRecording();
+    ASSERT_FALSE(alert().isEmpty());
+    settle();
+    press(u"Cancel"_s);
+}
+
 TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
     UserDefaults::setDefaultSoundActivationLevel(0.3f);
