@@ -7,6 +7,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/SystemLog.h"
+#include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Settings/TitleFormat.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -346,10 +347,11 @@ void RecordingList::eraseAndRemoveRecordings(
     const QList<Recording::Pointer> &recordings, const ErasureCompletion &completion) {
     const QSet<Recording::Pointer> different(recordings.begin(), recordings.end());
     const QList<Recording::Pointer> each(different.begin(), different.end());
-    bool hasRows = false;
+    bool hasRows = false, areNeeded = false;
     for (const auto &recording : each) {
         recording->setDeleted(true);
         hasRows |= bool(recording->database());
+        areNeeded |= !RunningMerge::runningWith(*recording).isEmpty();
     }
     const auto erase = [self = sharedFrom(this), each, completion] {
         Recording::deleteFromDatabase(each, [self, each, completion](const Error &error) {
@@ -361,8 +363,9 @@ void RecordingList::eraseAndRemoveRecordings(
                 MainLoop::shared().post([kept, completion, error] { completion({kept, error}); });
         });
     };
-    // Thousands take a while.
-    if (hasRows && MainLoop::shared().isMainThread())
+    // Thousands take a while. But a merge that needs some of them may have failed by then, and nobody would
+    // know that they have to stay.
+    if (hasRows && !areNeeded && MainLoop::shared().isMainThread())
         DispatchQueue::global()->async(erase);
     else
         erase();
