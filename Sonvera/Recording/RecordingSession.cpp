@@ -90,7 +90,7 @@ void RecordingSession::follow() {
         return;
     // Once the memo was closed, nobody expects that the next take replaces what follows the last one.
     if (!m_coordinator->isOpenForRecording() || m_coordinator->recording() != m_taken.lock())
-        m_endOfTake.reset();
+        m_endOfTake = {};
     const Recording::Pointer recording =
         m_coordinator->isOpenForRecording() ? m_coordinator->recording() : nullptr;
     if (recording == m_recording)
@@ -147,8 +147,8 @@ std::optional<RecordingSession::Place> RecordingSession::nextPlace() const {
     if (position > m_coordinator->duration() - RecordingAudioManager::AtEnd)
         return Place();
     // A take goes on where it was paused, however little of the old sound is left behind it.
-    if (position == m_endOfTake)
-        return Place{position, m_coordinator->inserting()};
+    if (position == m_endOfTake.position)
+        return m_endOfTake;
     // At the very start, the position is hardly one that was chosen.
     const bool inserts = UserDefaults::isAlwaysInsertAudio();
     if ((inserts || UserDefaults::isAlwaysOverwriteAudio()) && position > RecordingAudioManager::AtEnd)
@@ -206,7 +206,7 @@ void RecordingSession::starterDidChange() {
         noteTake();
     if (std::exchange(m_wasTaking, isTaking) && !isTaking) {
         m_taken = m_coordinator->recording();
-        m_endOfTake = m_coordinator->position();
+        m_endOfTake = {m_coordinator->position(), m_coordinator->inserting()};
     }
 }
 

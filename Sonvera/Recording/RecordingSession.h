@@ -76,8 +76,8 @@ private:
     std::shared_ptr<TakeStarter> m_starter;
     std::vector<Observation> m_observations;
     Recording::Pointer m_recording;
-    /// Where the last take ended, as long as its memo stays open for recording.
-    std::optional<double> m_endOfTake;
+    /// Where the last take ended, and whether it inserted, as long as its memo stays open for recording.
+    Place m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
     SleepInhibitor m_sleepInhibitor{u"Recording a memo"_s};

@@ -244,6 +244,35 @@ TEST_F(DetailViewControllerTest, ReplacesNothingUnaskedAfterDone) {
     press(u"Cancel"_s);
 }
 
+TEST_F(DetailViewControllerTest, StillInsertsAfterAnotherTakeWasCalledOff) {
+    const auto memo = showMemo(4);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    coordinator->setPosition(2);
+    frequency = 500;
+    detail->toggleRecording();
+    settle();
+    press(u"Insert at 0:02"_s);
+    ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+    advance(1);
+    detail->toggleRecording();
+    const double end = coordinator->position();
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::ByTimer);
+    coordinator->setPosition(coordinator->duration());
+    detail->toggleRecording();
+    EXPECT_EQ(session->starter()->state(), TakeStarter::State::CountsDown);
+    detail->toggleRecording();
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    // As a bookmark does.
+    coordinator->setPosition(end);
+    detail->toggleRecording();
+    ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+    advance(1);
+    detail->toggleRecording();
+    const double taken = coordinator->position() - 2;
+    finish();
+    expectSound(*memo, {{300, 2}, {500, taken}, {300, 2}});
+}
+
 TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
     UserDefaults::setDefaultSoundActivationLevel(0.3f);
