@@ -515,11 +515,14 @@ void RecordingAudioManager::interruptionWillBegin() {
 }
 
 void RecordingAudioManager::interruptionDidEnd() {
+    // While it still counts as interrupted.
+    if (const auto delegate = isInterrupted() && isOpenForRecording() ? m_delegate.lock() : nullptr)
+        delegate->recordingAudioManagerWillTakeUnseen(this);
     const Interruption former = std::exchange(m_interruption, {}).value_or(Interruption());
     if (former.monitorsThen)
         m_recorder->setMonitoringEnabled(true);
     if (former.resumesThen)
-        startUnseen();
+        start();
 }
 
 /// After a crash, a repair may still be running.

@@ -176,10 +176,11 @@ void RecordingSession::goTo(const Place &place) {
 }
 
 void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager *) {
+    // Whoever looked around during a call has chosen no other place for the take that goes on.
     if (isRecordingOrWaitingForActivation())
         m_starter->returnToPlace();
     else
-        goTo(nextPlace().value_or(Place()));
+        goTo(m_coordinator->isInterrupted() ? m_endOfTake : nextPlace().value_or(Place()));
 }
 
 void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {
@@ -206,7 +207,9 @@ void RecordingSession::starterDidChange() {
         noteTake();
     if (std::exchange(m_wasTaking, isTaking) && !isTaking) {
         m_taken = m_coordinator->recording();
-        m_endOfTake = {m_coordinator->position(), m_coordinator->inserting()};
+        const double position = m_coordinator->position();
+        const bool isAtEnd = position > m_coordinator->duration() - RecordingAudioManager::AtEnd;
+        m_endOfTake = isAtEnd ? Place() : Place{position, m_coordinator->inserting()};
     }
 }
 

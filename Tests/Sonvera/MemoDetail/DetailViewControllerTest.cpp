@@ -273,6 +273,28 @@ TEST_F(DetailViewControllerTest, StillInsertsAfterAnotherTakeWasCalledOff) {
     expectSound(*memo, {{300, 2}, {500, taken}, {300, 2}});
 }
 
+TEST_F(DetailViewControllerTest, GoesOnAfterACallWhereItWas) {
+    const auto memo = showMemo(4);
+    ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    UserDefaults::setAlwaysOverwriteAudio(true);
+    coordinator->setPosition(2);
+    frequency = 500;
+    detail->toggleRecording();
+    ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+    advance(0.7);
+    devices->interrupt();
+    settle(0.1);
+    ASSERT_FALSE(isTaking());
+    coordinator->setPosition(0.5);
+    devices->endInterruption(true);
+    ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+    advance(0.7);
+    detail->toggleRecording();
+    const double taken = coordinator->position() - 2;
+    finish();
+    expectSound(*memo, {{300, 2}, {500, taken}, {300, 2 - taken}});
+}
+
 TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
     UserDefaults::setDefaultSoundActivationLevel(0.3f);
