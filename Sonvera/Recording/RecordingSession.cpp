@@ -178,9 +178,13 @@ void RecordingSession::goTo(const Place &place) {
 void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager *) {
     // Whoever looked around during a call has chosen no other place for the take that goes on.
     if (isRecordingOrWaitingForActivation())
-        m_starter->returnToPlace();
-    else
-        goTo(m_coordinator->isInterrupted() ? m_endOfTake : nextPlace().value_or(Place()));
+        return m_starter->returnToPlace();
+    if (m_coordinator->isInterrupted())
+        return goTo(m_endOfTake);
+    Place place = nextPlace().value_or(Place());
+    // A key may have been pressed in a pocket: no old sound goes for it.
+    place.isInserting = place.position.has_value();
+    goTo(place);
 }
 
 void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {

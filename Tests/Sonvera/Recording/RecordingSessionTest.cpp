@@ -91,6 +91,33 @@ TEST_F(RecordingSessionTest, ReplacesNothingWhereNobodyCanBeAsked) {
     expectSound(*memo, {{300, 1}, {500, 1}, {700, 1}});
 }
 
+TEST_F(RecordingSessionTest, LetsNoOldSoundGoForAMediaKey) {
+    UserDefaults::setAlwaysOverwriteAudio(true);
+    const auto memo = session->beginNew();
+    const auto take = [&](double tone, const std::function<void()> &begin) {
+        frequency = tone;
+        begin();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(1);
+        coordinator->pauseUnseen();
+    };
+    const auto pressKey = [&] { coordinator->startUnseen(); };
+    take(300, [&] {
+        session->record();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(3);
+    });
+    coordinator->setPosition(1);
+    take(500, pressKey);
+    // Whoever has replaced sound before has decided no more than that.
+    coordinator->setPosition(3);
+    take(700, [&] { session->record(); });
+    take(900, pressKey);
+    UserDefaults::setAlwaysOverwriteAudio(false);
+    finish();
+    expectSound(*memo, {{300, 1}, {500, 1}, {300, 1}, {700, 1}, {900, 1}, {300, 1}});
+}
+
 TEST_F(RecordingSessionTest, StopsWhatIsOnlyAboutToBegin) {
     for (const auto mode : {TakeStarter::BySound, TakeStarter::ByTimer, TakeStarter::AtOnce}) {
         SCOPED_TRACE(mode);
@@ -268,16 +295,20 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         const char *name;
         TakeStarter::Mode mode;
         std::function<void()> breaks;
+        int alerts = 1;
     } cases[] = {
         {"unplugged microphone", TakeStarter::AtOnce, [&] { devices->unplug(microphone.uid); }},
         {"sound service that hangs", TakeStarter::AtOnce, [&] { devices->setStandingStill(true); }},
         {"while it waits for sound", TakeStarter::BySound, [&] { devices->setStandingStill(true); }},
-        {"media key", TakeStarter::AtOnce, [&] { coordinator->pauseUnseen(); }},
-        {"media key before the sound", TakeStarter::BySound, [&] { coordinator->pauseUnseen(); }},
+        {"media key", TakeStarter::AtOnce, [&] { coordinator->pauseUnseen(); }, 0},
+        {"media key before the sound", TakeStarter::BySound, [&] { coordinator->pauseUnseen(); }, 0},
     };
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title + u' ' + alert.message; };
     const auto isTold = [] { return !noticeOfRecording().isEmpty(); };
-    for (const auto &[name, mode, breaks] : cases) {
+    for (const auto &[name, mode, breaks, count] : cases) {
         SCOPED_TRACE(name);
+        alerts.clear();
         frequency = mode == TakeStarter::BySound ? 0 : 440;
         UserDefaults::setDefaultRecordingControllerType(mode);
         session->beginNew();
@@ -290,10 +321,12 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         MainLoop::shared().advance(8);
         EXPECT_FALSE(session->isRecordingOrWaitingForActivation());
         EXPECT_TRUE(wait(isTold));
+        EXPECT_EQ(alerts.size(), count) << qPrintable(alerts.join(u'|'));
         AppLifecycle::shared()->setState(AppLifecycle::State::Active);
         devices->setStandingStill(false);
         devices->plug(AudioDevices::Direction::Input, microphone);
         finish();
     }
+    UserAlert::presenter() = {};
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
 }
