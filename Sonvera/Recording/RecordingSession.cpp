@@ -98,6 +98,8 @@ void RecordingSession::follow() {
     const Recording::Pointer former = std::exchange(m_recording, recording);
     const auto audio = AudioSessionManager::sharedAudioSessionManager();
     if (recording) {
+        // Who records more into a memo wants it all there.
+        m_starter->setBeginsSeries(recording->duration() <= 0);
         // Shows which microphone there is.
         audio->audioWillStart(this, AudioCategory::Record, true);
         m_coordinator->setActionAtPlaybackEnd(RecordingAudioManager::DoNothing);

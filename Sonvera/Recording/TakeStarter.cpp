@@ -214,7 +214,7 @@ void TakeStarter::beginTake() {
 void TakeStarter::takeDidBegin() {
     setState(State::Recording);
     // What is typed from now on belongs to this memo alone.
-    if (m_isBySound && !m_series) {
+    if (m_isBySound && m_beginsSeries && !m_series) {
         m_series = m_coordinator->series();
         m_series->isCounted = countsMemos(UserDefaults::defaultRecordingTitle()) &&
                               NewMemos::hasFirstTitle(*m_coordinator->recording());

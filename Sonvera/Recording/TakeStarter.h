@@ -29,6 +29,8 @@ public:
     /// For all later recordings. A take that is waited for isn't any more.
     void setMode(Mode mode);
 
+    /// Whether further sounds may get memos of their own, where the user has set so.
+    void setBeginsSeries(bool begins) { m_beginsSeries = begins; }
     /// The coordinator is in recording mode, and stands where the take belongs.
     void start();
     /// Pauses the take, or no longer waits for it.
@@ -73,6 +75,7 @@ private:
     std::optional<double> m_place;
     /// As it was when the user began.
     bool m_isBySound = false;
+    bool m_beginsSeries = true;
     /// Since the first sound of a recording, until Done or another memo.
     std::optional<RecordingAudioManager::Series> m_series;
     Timer m_timer;

@@ -251,6 +251,31 @@ TEST_F(RecordingSessionTest, WaitsForTheSoundOfTheMemoThatIsOpen) {
     finish();
 }
 
+TEST_F(RecordingSessionTest, AddsAllSoundsToTheMemoThatGetsMore) {
+    const auto memo = session->beginNew();
+    frequency = 300;
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(1);
+    finish();
+    const qint64 count = list->count();
+    giveEachSoundAMemo();
+    frequency = 0;
+    session->record();
+    for (const double tone : {500., 0., 700., 0.}) {
+        frequency = tone;
+        ASSERT_TRUE(advanceUntil([&] { return coordinator->isTaking() == (tone > 0); }));
+        advance(tone > 0 ? 1 : 0);
+    }
+    session->starter()->stop();
+    UserDefaults::setAutoSplitRecordingTime(0);
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    EXPECT_EQ(coordinator->recording(), memo);
+    finish();
+    EXPECT_EQ(list->count(), count);
+    EXPECT_GT(memo->duration(), 3);
+}
+
 /// What the desktop is told of the recording.
 static QString noticeOfRecording() {
     return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
