@@ -667,8 +667,9 @@ void RecordingAudioManager::goOnInSecondFile(const FreeNames &names) {
 // The recorder
 
 bool RecordingAudioManager::audioRecorderActivateAccessToHardware(KTAVAudioRecorder *) {
+    // Who only waits for a sound leaves the devices to the call, and hears on with another input.
     if (m_interruption)
-        return false;
+        return m_recorder->isListening() && !m_recorder->isRecording();
     AudioSessionManager::sharedAudioSessionManager()->audioWillStart(this, AudioCategory::Record);
     return true;
 }

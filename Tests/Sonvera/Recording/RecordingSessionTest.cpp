@@ -251,6 +251,32 @@ TEST_F(RecordingSessionTest, WaitsForTheSoundOfTheMemoThatIsOpen) {
     finish();
 }
 
+TEST_F(RecordingSessionTest, KeepsWaitingForSoundWithAnotherMicrophoneDuringACall) {
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    frequency = 0;
+    session->beginNew();
+    session->record();
+    MainLoop::shared().advance(1);
+    devices->interrupt();
+    devices->plug(AudioDevices::Direction::Input,
+        {.type = AudioPortType::Usb, .uid = "headset", .name = "Headset", .channels = 1});
+    MainLoop::shared().advance(1);
+    devices->unplug(u"headset"_s);
+    MainLoop::shared().advance(1);
+    devices->endInterruption(true);
+    MainLoop::shared().advance(1);
+    EXPECT_EQ(session->starter()->state(), TakeStarter::State::WaitsForSound);
+    frequency = 440;
+    EXPECT_TRUE(advanceUntil([&] { return coordinator->isTaking(); }));
+    EXPECT_EQ(alerts, QStringList());
+    UserAlert::presenter() = {};
+    session->starter()->stop();
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    finish();
+}
+
 TEST_F(RecordingSessionTest, AddsAllSoundsToTheMemoThatGetsMore) {
     const auto memo = session->beginNew();
     frequency = 300;
