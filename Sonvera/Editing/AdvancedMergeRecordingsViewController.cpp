@@ -281,7 +281,7 @@ void AdvancedMergeRecordingsViewController::merge() {
         return;
     const QString title = titles.join(u" + "_s);
     const auto merged = list->addRecordingMergingRecordingDescriptions(
-        ranges, {.format = UserDefaults::newRecordingFormat()}, title);
+        ranges, {.format = UserDefaults::newRecordingFormat(), .beginsAtOnce = true}, title);
     if (!merged)
         conversionFailure(title).present();
     else if (auto *screens = RootScreens::shared())

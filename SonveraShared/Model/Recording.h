@@ -54,6 +54,8 @@ struct RecordingMergeOptions {
     bool useTrashcan = false;
     /// Leaves out what can't be read. Such a source stays, and the others go to the trash.
     bool canConvertPartially = false;
+    /// Takes the sources as they are now, also while other conversions still have to wait for their turn.
+    bool beginsAtOnce = false;
     /// Tells of a failure together with others. Null: it is told alone.
     std::shared_ptr<ConversionFailures> failures = {};
 };

@@ -46,7 +46,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         MemoWork::memosLogger()->info("Merging %ld descriptions (%@)", qint64(ranges.size()), self->uid());
         Error error = RunningMerge::wait(earlier, progress);
         std::optional<ConversionTurn> turn;
-        if (!error && self->m_isBeingEdited && !turn.emplace(progress).hasCome())
+        if (!error && self->m_isBeingEdited && !options.beginsAtOnce && !turn.emplace(progress).hasCome())
             error = Error::cocoa(CocoaError::UserCancelled);
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
         self->m_isMerging = self->m_isUnnoted = self->m_isBeingEdited = false;

@@ -8,6 +8,7 @@
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
+#include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Support/FailingFileWrites.h"
 
@@ -97,6 +98,28 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesPartsOfAllKindsOfMemos) 
     finishWork();
     EXPECT_EQ(memo->transcription().formattedString(), u"Middle low"_s);
     EXPECT_EQ(list->count(), 4);
+}
+
+TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesWhatIsSeenBeforeConversionsThatWait) {
+    const auto first = memoOfTone(u"First"_s, u"wav"_s, {44100, 1}, 440, 2),
+               second = memoOfTone(u"Second"_s, u"wav"_s, {44100, 1}, 880, 2);
+    Recording::Pointer merged;
+    {
+        const ConversionTurn one(KTNSProgress::progress()), other(KTNSProgress::progress());
+        ASSERT_TRUE(first->mergeRecordingDescriptions(
+            {{first, 0, 1}}, {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true}));
+        show({first, second});
+        press(u"Merge"_s);
+        const auto memos = list->arrayCopy();
+        const auto found = std::ranges::find(memos, u"First + Second"_s, &Recording::title);
+        ASSERT_NE(found, memos.end());
+        merged = *found;
+        EXPECT_TRUE(wait([&] { return !merged->convertionProgress(); }));
+        EXPECT_EQ(first->duration(), 2);
+    }
+    finishWork();
+    expectSound(*merged, {{440, 2}, {880, 2}});
+    EXPECT_NEAR(first->duration(), 1, 0.01);
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestAsItWas) {
