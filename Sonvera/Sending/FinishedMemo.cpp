@@ -60,8 +60,10 @@ private:
                 end();
             return;
         }
-        if (m_wasJoined || !canJoinTakes(*m_recording))
-            return end(Error(CocoaErrorDomain, CocoaError::FileReadUnknown, localizedText("Send-NotJoined")));
+        const bool canBeJoined = canJoinTakes(*m_recording);
+        if (m_wasJoined || !canBeJoined)
+            return end(Error(CocoaErrorDomain, CocoaError::FileReadUnknown,
+                localizedText(canBeJoined ? "Send-NotJoined" : "Send-TooLargeForWav")));
         if (!std::exchange(m_hasAsked, true))
             completeRecording(m_coordinator, m_recording);
     }

@@ -154,6 +154,19 @@ TEST_F(MemoSendingTest, MarksNothingThatWasSentWithoutItsWords) {
     UserAlert::presenter() = {};
 }
 
+TEST_F(MemoSendingTest, SaysHowAMemoCanBeSentThatNoWavFileHolds) {
+    const auto memo = memoWithSound(u"Day"_s);
+    memo->setSourceFileDescriptions(
+        {{.file = memo->currentURL(), .length = mostSecondsOfJoinedTakes(*memo) + 1}});
+    ASSERT_TRUE(MemoSending::sendToDefaultDestination(coordinator, {memo}, nullptr, nullptr));
+    const auto sending = memo->uploadProgress();
+    waitForEnd({memo});
+    EXPECT_TRUE(sending->error().localizedDescription().contains(u"Convert it to m4a"_s))
+        << qPrintable(sending->error().localizedDescription());
+    for (const auto &pending : PendingSends::all())
+        PendingSends::remove(pending);
+}
+
 TEST_F(MemoSendingTest, WaitsForAServerThatCannotBeReachedYet) {
     const auto memo = memoWithSound(u"Speech"_s);
     const auto away = KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:b@127.0.0.1:1/"_s));
