@@ -214,7 +214,9 @@ void KTAVAudioRecorder::setMeteringEnabled(bool enabled) {
     m_meteringEnabled = m_interruptedUses.metering = enabled;
     recorderLogger()->info("Metering %@", enabled ? u"enabled"_s : u"disabled"_s);
     m_engine->setMeteringEnabled(enabled || isListening());
-    startEngineIfNeeded();
+    // Who ends something hears no second time why the engine can't run.
+    if (enabled)
+        startEngineIfNeeded();
     stopEngineUnlessNeeded();
 }
 
@@ -252,7 +254,8 @@ void KTAVAudioRecorder::setMonitoringEnabled(bool enabled) {
         else
             notifyOfError(error);
     }
-    startEngineIfNeeded();
+    if (enabled)
+        startEngineIfNeeded();
     stopEngineUnlessNeeded();
 }
 

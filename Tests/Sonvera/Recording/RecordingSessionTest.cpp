@@ -350,6 +350,7 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
     } cases[] = {
         {"unplugged microphone", TakeStarter::AtOnce, [&] { devices->unplug(microphone.uid); }},
         {"sound service that hangs", TakeStarter::AtOnce, [&] { devices->setStandingStill(true); }},
+        {"sound service that ends", TakeStarter::AtOnce, [&] { devices->loseServices(); }},
         {"while it waits for sound", TakeStarter::BySound, [&] { devices->setStandingStill(true); }},
         {"media key", TakeStarter::AtOnce, [&] { coordinator->pauseUnseen(); }, 0},
         {"media key before the sound", TakeStarter::BySound, [&] { coordinator->pauseUnseen(); }, 0},
@@ -362,11 +363,12 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         alerts.clear();
         frequency = mode == TakeStarter::BySound ? 0 : 440;
         UserDefaults::setDefaultRecordingControllerType(mode);
-        session->beginNew();
+        const auto memo = session->beginNew();
         session->record();
         ASSERT_TRUE(wait([&] { return session->starter()->state() != TakeStarter::State::Starting; }));
         NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
         ASSERT_TRUE(wait([&] { return !isTold(); }));
+        advance(mode == TakeStarter::AtOnce ? 1 : 0);
         AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
         breaks();
         MainLoop::shared().advance(8);
@@ -375,8 +377,11 @@ TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
         EXPECT_EQ(alerts.size(), count) << qPrintable(alerts.join(u'|'));
         AppLifecycle::shared()->setState(AppLifecycle::State::Active);
         devices->setStandingStill(false);
+        devices->resetServices();
         devices->plug(AudioDevices::Direction::Input, microphone);
         finish();
+        if (mode == TakeStarter::AtOnce)
+            expectSound(*memo, {{440, 1}});
     }
     UserAlert::presenter() = {};
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
