@@ -27,6 +27,10 @@ QRect Presentation::anchorRect() const {
     return {view->mapTo(m_window.data(), part.topLeft()), part.size()};
 }
 
+int Presentation::bottomMargin() const {
+    return m_bottomView && m_bottomView->isVisibleTo(m_window) ? m_bottomView->height() : 0;
+}
+
 Presentation::Style Presentation::shownStyle() const {
     const bool isNarrow = m_window && m_window->width() < Theme::CompactWidth;
     if (m_style == Style::Choice)
@@ -44,10 +48,8 @@ bool Presentation::fillsWindow() const {
         return true;
     if (shownStyle() == Style::Alert || !m_window)
         return false;
-    // A keyboard on the screen leaves little of a phone that lies on its side.
-    constexpr int LowHeight = 250;
     return m_window->width() < Theme::CompactWidth ||
-           (shownStyle() == Style::Sheet && m_window->height() < LowHeight);
+           (shownStyle() == Style::Sheet && m_window->height() < Theme::CompactHeight);
 }
 
 void Presentation::addEndHandler(std::function<void(End)> handler) {

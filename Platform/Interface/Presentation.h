@@ -34,8 +34,8 @@ public:
     void setAnchor(const std::shared_ptr<BarButtonItem> &item) { m_anchorItem = item; }
     bool hasAnchor() const { return anchorView(); }
     /// What a popover or a sheet leaves free at the window's lower edge. That can still be pressed.
-    void setBottomMargin(int margin) { m_bottomMargin = margin; }
-    int bottomMargin() const { return m_bottomMargin; }
+    void setBottomView(QWidget *view) { m_bottomView = view; }
+    QWidget *bottomView() const { return m_bottomView; }
 
     /// Asked when the user sends the screen away; false keeps it. Code isn't asked.
     void setShouldEnd(std::function<bool()> shouldEnd) { m_shouldEnd = std::move(shouldEnd); }
@@ -79,6 +79,8 @@ private:
     double duration() const;
     QWidget *anchorView() const;
     QRect anchorRect() const;
+    /// How high the bottom view is now.
+    int bottomMargin() const;
     std::shared_ptr<ViewController> controllerBeneath() const;
     /// One alert is seen at a time, the latest first: this one hides the one that it lies on.
     bool replaceAlertBeneath();
@@ -87,9 +89,8 @@ private:
     End m_how = End::Answered;
     Phase m_phase = Phase::Idle;
     bool m_hasAppeared = false, m_isAnimated = true, m_covers = false;
-    QPointer<QWidget> m_anchorView;
+    QPointer<QWidget> m_anchorView, m_bottomView;
     QRect m_anchorPart;
-    int m_bottomMargin = 0;
     std::weak_ptr<BarButtonItem> m_anchorItem;
     std::function<bool()> m_shouldEnd;
     std::function<void()> m_escape;

@@ -15,7 +15,7 @@
 
 namespace {
 constexpr int TipWidth = 28, TipHeight = 12;
-constexpr int PopoverMargin = 8;
+constexpr int PopoverMargin = 8, LeastMargin = 4;
 /// How far the shadow's rectangles reach beyond the panel, the largest first.
 struct Shadow {
     int spread, drop, opacity;
@@ -115,9 +115,11 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
     setAccessibleName(shown ? shown->title() : QString());
     presentation->m_controller->view()->setParent(m_panel);
     // What can still be pressed may move.
-    if (presentation->m_bottomMargin > 0)
+    if (QWidget *bottom = presentation->m_bottomView) {
+        bottom->installEventFilter(this);
         for (QWidget *view = presentation->anchorView(); view && view != window; view = view->parentWidget())
             view->installEventFilter(this);
+    }
     layOut();
     presentation->m_controller->view()->show();
     connect(qApp, &QApplication::focusChanged, this, &PresentationHost::focusChanged);
@@ -126,14 +128,15 @@ PresentationHost::PresentationHost(Presentation *presentation, QWidget *window)
 QRect PresentationHost::panelRect() const {
     const auto presentation = m_presentation.lock();
     if (!presentation || m_isFilled)
-        return rect();
+        return rect().adjusted(0, 0, 0, presentation ? -presentation->bottomMargin() : 0);
     QSize size = presentation->m_controller->preferredContentSize();
     if (size.isEmpty())
         size = usualSize(m_style);
     if (m_style == Presentation::Style::Popover)
         return popoverRect(size);
-    const int margin = Theme::OuterMargin, lowest = height() - std::max(presentation->m_bottomMargin, margin);
-    size = size.boundedTo(QSize(width() - 2 * margin, lowest - margin));
+    const int margin = height() < Theme::TypingHeight ? LeastMargin : Theme::OuterMargin;
+    const int lowest = height() - std::max(presentation->bottomMargin(), margin);
+    size = size.boundedTo(QSize(width() - 2 * Theme::OuterMargin, lowest - margin));
     return {QPoint((width() - size.width()) / 2,
                 std::min((height() - size.height()) / 2, lowest - size.height())),
         size};
@@ -144,7 +147,7 @@ QRect PresentationHost::popoverRect(const QSize &wanted) const {
     const QRect anchor = presentation->anchorRect();
     const int above = anchor.top() - TipHeight - PopoverMargin;
     const int below =
-        height() - std::max(presentation->m_bottomMargin, PopoverMargin) - anchor.bottom() - 1 - TipHeight;
+        height() - std::max(presentation->bottomMargin(), PopoverMargin) - anchor.bottom() - 1 - TipHeight;
     // Below its anchor where it fits, else where more room is.
     const bool isBelow = below >= wanted.height() || below >= above;
     const QSize size =
@@ -175,13 +178,14 @@ void PresentationHost::layOut() {
         m_tip = {std::max(m_rect.left() + room, std::min(anchor.center().x(), m_rect.right() - room)),
             m_isTipBelow ? m_rect.bottom() + TipHeight : m_rect.top() - TipHeight};
     }
-    leaveFree(m_isFilled ? 0 : presentation->m_bottomMargin);
+    leaveFree(presentation->bottomMargin());
     place();
     m_corners->update();
 }
 
 bool PresentationHost::eventFilter(QObject *, QEvent *event) {
-    if (event->type() == QEvent::Move || event->type() == QEvent::Resize)
+    const auto type = event->type();
+    if (type == QEvent::Move || type == QEvent::Resize || type == QEvent::Show || type == QEvent::Hide)
         layOut();
     return false;
 }

@@ -66,6 +66,10 @@ inline constexpr int ButtonRadius = 9, CardRadius = 12, SheetRadius = 14;
 inline constexpr int NavigationBarHeight = 52, SearchFieldHeight = 36, TouchSize = 44, ButtonHeight = 34;
 /// Below this width there is one column, and sheets fill the window.
 inline constexpr int CompactWidth = 600;
+/// A window below this height is a phone's that lies on its side: lists come before bars, and sheets fill it.
+inline constexpr int CompactHeight = 400;
+/// Below this one, it has a keyboard on its screen, too: what isn't needed to type goes.
+inline constexpr int TypingHeight = 250;
 /// Forms and recording controls are at most so wide, centred.
 inline constexpr int ReadableWidth = 640;
 /// Rows of forms and toolbars are a little higher or lower on phones.

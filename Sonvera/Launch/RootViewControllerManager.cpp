@@ -269,7 +269,7 @@ void RootViewControllerManager::presentViewController(const std::shared_ptr<View
     if (isPopover) {
         shown->presentation()->setStyle(Presentation::Style::Popover);
         // The play bar stays in reach.
-        shown->presentation()->setBottomMargin(static_cast<OverlayViewController &>(*m_root).contentHeight());
+        shown->presentation()->setBottomView(static_cast<OverlayViewController &>(*m_root).bottomBar());
         if (origin.item)
             shown->presentation()->setAnchor(origin.item);
         else

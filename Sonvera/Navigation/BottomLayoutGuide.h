@@ -8,13 +8,19 @@ public:
     virtual ~BottomBarContainer() = default;
     /// Of the bar. It may change at any time.
     virtual int contentHeight() = 0;
+    virtual QWidget *bottomBar() const = 0;
+
+    /// Null where none encloses the screen.
+    static BottomBarContainer *around(const ViewController &controller) {
+        for (auto around = controller.parentViewController(); around; around = around->parentViewController())
+            if (auto *container = dynamic_cast<BottomBarContainer *>(around.get()))
+                return container;
+        return nullptr;
+    }
 };
 
 /// How high the bar below a screen is; 0 where no container with one encloses it.
-inline int KT_bottomLayoutGuide(ViewController &controller) {
-    for (auto around = controller.parentViewController(); around; around = around->parentViewController()) {
-        if (auto *container = dynamic_cast<BottomBarContainer *>(around.get()))
-            return container->contentHeight();
-    }
-    return 0;
+inline int KT_bottomLayoutGuide(const ViewController &controller) {
+    auto *container = BottomBarContainer::around(controller);
+    return container ? container->contentHeight() : 0;
 }

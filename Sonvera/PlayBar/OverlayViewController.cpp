@@ -25,6 +25,7 @@ protected:
 private:
     void layOut() {
         const int barHeight = m_bar->heightForWidth(width());
+        m_bar->setVisible(barHeight > 0);
         m_bar->setGeometry(0, height() - barHeight, width(), barHeight);
         m_content->setGeometry(0, 0, width(), std::max(height() - barHeight, 0));
     }
@@ -48,6 +49,10 @@ QWidget *OverlayViewController::loadView() {
 void OverlayViewController::focusRoundButton(Qt::FocusReason reason) {
     if (m_bar)
         m_bar->focusRoundButton(reason);
+}
+
+QWidget *OverlayViewController::bottomBar() const {
+    return m_bar;
 }
 
 int OverlayViewController::contentHeight() {

@@ -13,6 +13,7 @@ public:
 
     const std::shared_ptr<ViewController> &contentViewController() const { return m_content; }
     int contentHeight() override;
+    QWidget *bottomBar() const override;
     void focusRoundButton(Qt::FocusReason reason);
 
 protected:

@@ -35,8 +35,8 @@ void Coordinator::setupController(const Controller &controller) {
     if (!editor)
         return;
     // Who writes down what is said pauses and goes back all the time.
-    if (presenter())
-        controller->presentation()->setBottomMargin(KT_bottomLayoutGuide(*presenter()));
+    if (const auto *container = presenter() ? BottomBarContainer::around(*presenter()) : nullptr)
+        controller->presentation()->setBottomView(container->bottomBar());
     editor->setDelegate(sharedFrom(this));
     m_task = TranscriptionTaskCoordinator::runningTask(m_recording);
     if (m_task)

@@ -28,7 +28,7 @@ void KT_presentController(const std::shared_ptr<ViewController> &presenter,
     if (coordinated && coordinated->KT_expectsNavigationController()) {
         shown = make<NavigationController>(controller);
         shown->presentation()->setStyle(controller->presentation()->style());
-        shown->presentation()->setBottomMargin(controller->presentation()->bottomMargin());
+        shown->presentation()->setBottomView(controller->presentation()->bottomView());
         shown->setPreferredContentSize(controller->preferredContentSize());
     }
     presenter->present(shown, true, std::move(completion));
