@@ -45,7 +45,7 @@ public:
         const auto *layout = content->layout();
         m_size = {width, layout->hasHeightForWidth() ? layout->totalHeightForWidth(width)
                                                      : layout->totalSizeHint().height()};
-        setMinimumHeight(std::min(m_size.height(), 2 * ActionHeight));
+        setMinimumHeight(std::min(m_size.height(), ActionHeight));
         setMaximumHeight(m_size.height());
         // The keyboard scrolls a text that is too long.
         connect(verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int maximum) {

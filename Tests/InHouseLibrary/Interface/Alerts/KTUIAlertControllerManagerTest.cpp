@@ -141,6 +141,21 @@ TEST_F(KTUIAlertControllerManagerTest, WhatIsTooLongScrollsAndKeepsCancelInView)
     EXPECT_GT(text->verticalScrollBar()->value(), 0);
 }
 
+TEST_F(KTUIAlertControllerManagerTest, AKeyboardOnTheScreenLeavesAnswersBelowTheText) {
+    window->resize(720, 190);
+    auto manager =
+        Manager::alertControllerWithTitle("Long", QString("word ").repeated(40), Manager::Style::Alert);
+    manager->addActionWithTitle("Yes");
+    manager->addCancelActionWithTitle();
+    const auto alert = manager->tryPresentInKeyWindow();
+    settle();
+    const QWidget *cancel = QApplication::focusWidget();
+    const auto *text = alert->view()->findChild<QScrollArea *>();
+    ASSERT_TRUE(dynamic_cast<const Button *>(cancel) && text);
+    EXPECT_LT(text->geometry().bottom(), cancel->y());
+    EXPECT_TRUE(alert->view()->rect().contains(cancel->geometry()));
+}
+
 TEST_F(KTUIAlertControllerManagerTest, WhatStillStandsIsntToldAgain) {
     const auto dismiss = [&] {
         const auto alert = std::dynamic_pointer_cast<AlertController>(root->presentedViewController());
