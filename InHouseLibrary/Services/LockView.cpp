@@ -10,6 +10,8 @@ namespace {
 // visible.
 constexpr int Width = 320, Height = 480, TitleTop = 66, InputTop = 122, CommentGap = 24;
 constexpr int BoxSize = 52, BoxGap = 12, DotSize = 14, TextHeight = 45, TextMargin = 14;
+// Above the keyboard of a phone that lies on its side.
+constexpr int LowWidth = 640, LowGap = 10;
 
 void paintBox(QPainter &painter, const QRectF &box, Theme::Color border, double width) {
     painter.setPen(QPen(Theme::color(border), width));
@@ -110,17 +112,25 @@ void LockView::setComplex(bool isComplex) {
 }
 
 void LockView::layOut() {
+    const bool isLow = height() < Theme::TypingHeight;
     const int top = std::max((height() - Height) / 2, 0);
-    const int room = std::min(width(), Width), left = (width() - room) / 2;
+    const int room = std::min(width(), isLow ? LowWidth : Width), left = (width() - room) / 2;
     // A second line goes above the first: below is the code.
     const int titleHeight = m_title->heightForWidth(room);
     const int secondLine = titleHeight - m_title->heightForWidth(QWIDGETSIZE_MAX);
-    m_title->setGeometry(left, std::max(top + TitleTop - secondLine, 0), room, titleHeight);
+    const int fieldHeight = m_isComplex ? TextHeight : BoxSize,
+              commentHeight = m_comment->heightForWidth(room);
+    int titleTop = std::max(top + TitleTop - secondLine, 0), input = top + InputTop, gap = CommentGap;
+    if (isLow) {
+        gap = LowGap;
+        titleTop = std::max((height() - titleHeight - fieldHeight - commentHeight - 2 * gap) / 2, 0);
+        input = titleTop + titleHeight + gap;
+    }
+    m_title->setGeometry(left, titleTop, room, titleHeight);
     const int digitsWidth = LockDigitsField::digits * (BoxSize + BoxGap) - BoxGap;
-    m_digits->setGeometry((width() - digitsWidth) / 2, top + InputTop, digitsWidth, BoxSize);
-    m_text->setGeometry(left + TextMargin, top + InputTop, room - 2 * TextMargin, TextHeight);
-    const int commentTop = top + InputTop + (m_isComplex ? TextHeight : BoxSize) + CommentGap;
-    m_comment->setGeometry(left, commentTop, room, m_comment->heightForWidth(room));
+    m_digits->setGeometry((width() - digitsWidth) / 2, input, digitsWidth, BoxSize);
+    m_text->setGeometry(left + TextMargin, input, room - 2 * TextMargin, TextHeight);
+    m_comment->setGeometry(left, input + fieldHeight + gap, room, commentHeight);
 }
 
 bool LockView::event(QEvent *event) {

@@ -108,6 +108,25 @@ TEST_F(KTUILockViewControllerTest, WhoComesBackToTheWindowMayTryAgain) {
     EXPECT_FALSE(this->lock());
 }
 
+TEST_F(KTUILockViewControllerTest, AKeyboardOnTheScreenHidesNothing) {
+    window->resize(720, 190);
+    for (const bool isSimple : {true, false}) {
+        setCode(u"0124"_s, isSimple);
+        const auto lock = present();
+        QRegion taken;
+        for (const auto *part : viewOf(lock).findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
+            if (!part->isVisible())
+                continue;
+            EXPECT_TRUE(window->rect().contains(part->geometry()));
+            EXPECT_FALSE(taken.intersects(part->geometry()));
+            taken += part->geometry();
+        }
+        EXPECT_EQ(taken.rectCount(), 3);
+        lock->dismiss(false);
+        settle();
+    }
+}
+
 TEST_F(KTUILockViewControllerTest, ShowsWhatTheFieldHolds) {
     setCode(u"4321"_s);
     const auto lock = present();
