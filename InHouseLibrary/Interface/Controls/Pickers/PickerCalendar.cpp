@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Formats/DatePattern.h"
+#include "Platform/Interface/Control.h"
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
@@ -11,6 +12,7 @@
 #include <QEvent>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QMouseEvent>
 #include <QTableView>
 #include <QTextCharFormat>
 #include <QToolButton>
@@ -101,8 +103,28 @@ bool PickerCalendar::eventFilter(QObject *watched, QEvent *event) {
         event->ignore();
         return true;
     }
+    const auto type = event->type();
+    if ((type == QEvent::MouseButtonPress || type == QEvent::MouseMove ||
+            type == QEvent::MouseButtonRelease) &&
+        scrollsList(static_cast<QMouseEvent *>(event))) {
+        event->ignore();
+        return true;
+    }
     // The press that ends the typing of a year is meant for what it meets.
     return QCalendarWidget::eventFilter(watched, event) && event->type() != QEvent::MouseButtonPress;
+}
+
+bool PickerCalendar::scrollsList(const QMouseEvent *event) {
+    constexpr double Slop = 10;
+    if (event->type() == QEvent::MouseButtonPress) {
+        m_pressPlace = event->position();
+        m_isScrolling = false;
+    }
+    const QPointF way = event->position() - m_pressPlace;
+    if (event->type() == QEvent::MouseMove && Control::isFinger(event) && std::abs(way.y()) > Slop &&
+        std::abs(way.y()) > std::abs(way.x()))
+        m_isScrolling = true;
+    return m_isScrolling;
 }
 
 // The days ignore the keys that have moved them, and a list around would move its rows by them, too.

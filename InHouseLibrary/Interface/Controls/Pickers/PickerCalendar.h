@@ -15,6 +15,11 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    /// Whether it's for the list around: a finger that goes up or down scrolls that.
+    bool scrollsList(const QMouseEvent *event);
     void dress();
     void fitNamesOfDays();
+
+    QPointF m_pressPlace;
+    bool m_isScrolling = false;
 };

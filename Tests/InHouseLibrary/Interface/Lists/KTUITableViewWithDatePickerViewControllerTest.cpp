@@ -4,6 +4,7 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QCalendarWidget>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTableView>
 #include <QToolButton>
@@ -95,6 +96,21 @@ TEST_F(DatePickerTableTest, ADateRowOpensAndClosesThePickerBelowIt) {
     click({1, 0});
     EXPECT_FALSE(screen->isDatePickerVisible());
     EXPECT_EQ(table->numberOfRows(1), 2);
+}
+
+TEST_F(DatePickerTableTest, AFingerScrollsPastTheDays) {
+    window->resize(360, 300);
+    click({0, 2});
+    auto *bar = screen->tableView()->verticalScrollBar();
+    bar->setValue(150);
+    const auto *calendar = screen->datePicker()->findChild<QCalendarWidget *>();
+    const auto *days = calendar->findChild<QTableView *>()->viewport();
+    const QPoint place = days->mapTo(window.get(), days->rect().center());
+    ASSERT_TRUE(window->rect().adjusted(0, 100, 0, 0).contains(place));
+    const QDate date = calendar->selectedDate();
+    swipe(place, place - QPoint(0, 80));
+    EXPECT_GE(bar->value(), 200);
+    EXPECT_EQ(calendar->selectedDate(), date);
 }
 
 TEST_F(DatePickerTableTest, TurningThePickerChangesTheDateAbove) {
