@@ -371,7 +371,7 @@ void NavigationController::updateBars() {
 
 QRect NavigationController::contentRect(const std::shared_ptr<ViewController> &controller) const {
     const QWidget *frame = m_content->parentWidget();
-    const int top = Theme::NavigationBarHeight;
+    const int top = controller && controller->navigationItem()->hidesBar() ? 0 : Theme::NavigationBarHeight;
     const bool hasToolbar = controller && !controller->navigationItem()->toolbarItems().isEmpty();
     return {0, top, frame->width(), frame->height() - top - (hasToolbar ? Theme::toolbarHeight() : 0)};
 }
@@ -383,6 +383,7 @@ void NavigationController::layOut() {
     const QRect content = contentRect(m_shown);
     const bool isMoving = m_leaving || m_uncovered;
     m_bar->setGeometry(0, 0, frame->width(), Theme::NavigationBarHeight);
+    m_bar->setVisible(content.top() > 0);
     m_toolbar->setGeometry(
         isMoving ? m_toolbar->x() : 0, content.bottom() + 1, frame->width(), Theme::toolbarHeight());
     m_toolbar->setVisible(content.bottom() + 1 < frame->height());

@@ -23,6 +23,9 @@ public:
     void setToolbarItems(const BarButtonItems &items) { set(m_toolbarItems, items); }
     bool hidesBackButton() const { return m_hidesBackButton; }
     void setHidesBackButton(bool hides) { set(m_hidesBackButton, hides); }
+    /// The screen needs the bar's room.
+    bool hidesBar() const { return m_hidesBar; }
+    void setHidesBar(bool hides) { set(m_hidesBar, hides); }
     /// While a recording runs.
     bool isRed() const { return m_isRed; }
     void setRed(bool isRed) { set(m_isRed, isRed); }
@@ -39,5 +42,5 @@ private:
     QString m_title;
     QPointer<QWidget> m_titleView;
     BarButtonItems m_leftItems, m_rightItems, m_toolbarItems;
-    bool m_hidesBackButton = false, m_isRed = false;
+    bool m_hidesBackButton = false, m_hidesBar = false, m_isRed = false;
 };

@@ -101,17 +101,20 @@ void SearchBar::setSelectedScope(int index) {
 
 void SearchBar::setShowsScopes(bool shows) {
     m_showsScopes = shows;
-    m_scopes->setVisible(shows && m_scopes->count() > 0);
     updateGeometry();
     layOut();
 }
 
+bool SearchBar::hasScopes() const {
+    return m_showsScopes && m_scopes->count() > 0 && window()->height() >= Theme::TypingHeight;
+}
+
 QSize SearchBar::sizeHint() const {
-    const bool hasScopes = m_showsScopes && m_scopes->count() > 0;
-    return {300, fieldHeight() + (hasScopes ? ScopeGap + Theme::SearchFieldHeight : 0)};
+    return {300, fieldHeight() + (hasScopes() ? ScopeGap + Theme::SearchFieldHeight : 0)};
 }
 
 void SearchBar::layOut() {
+    m_scopes->setVisible(hasScopes());
     m_field->setGeometry(0, 0, width(), fieldHeight());
     // The scopes are drawn smaller than they are.
     const int height = m_scopes->sizeHint().height();

@@ -46,6 +46,7 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
+    bool hasScopes() const;
     void layOut();
     class FieldDelegate;
     std::weak_ptr<SearchBarDelegate> m_delegate;

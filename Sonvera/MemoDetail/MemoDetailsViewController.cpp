@@ -213,7 +213,8 @@ void MemoDetailsViewController::viewDidAppear(bool animated) {
     if (KT_needsRandomAskUserForReview())
         KTUITipOverlayAskReview::presentAskForReviewWithStyle(
             KTUITipOverlay::Style::InsideTop, view(), animated);
-    if (!UserDefaults::isShowStartupTips())
+    // In a low window it would cover them all.
+    if (!UserDefaults::isShowStartupTips() || view()->window()->height() < Theme::CompactHeight)
         return;
     // The tip lies over the end of the rows, so that nothing moves when it comes and goes.
     auto *tip = new KTUITipOverlay(view());

@@ -33,11 +33,13 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QStandardPaths>
+#include <QStyle>
 
 #include <atomic>
 
 namespace {
-constexpr int RoundDiameter = 68, RoundMargin = 10, WideHeight = 48, WideMargin = 8, SearchMargin = 8;
+constexpr int RoundDiameter = 68, SmallDiameter = 36, RoundMargin = 10, WideHeight = 48, WideMargin = 8,
+              SearchMargin = 8;
 // For the focus rings of buttons.
 constexpr int RingMargin = 4;
 
@@ -212,25 +214,43 @@ void FileListViewController::viewDidLoad() {
 }
 
 void FileListViewController::layOut() {
-    const QRect all = view()->rect();
     auto *bar = m_search->searchBar();
+    const int height = view()->window()->height();
+    const bool isLow = height < Theme::CompactHeight, isTyping = bar->searchTextField()->isEditing();
+    // This may change the view's size.
+    navigationItem()->setHidesBar(isTyping && height < Theme::TypingHeight);
+    const QRect all = view()->rect();
+    const bool isSearching = isTyping || !bar->text().isEmpty();
+    // The toolbar needs its room.
+    bar->setHidden(isLow && isSelecting() && !isSearching);
     const int barHeight = bar->sizeHint().height();
     const int margin = deviceIdiom() == DeviceIdiom::Phone ? SearchMargin / 2 : SearchMargin;
-    bar->setGeometry(Theme::OuterMargin, margin, all.width() - 2 * Theme::OuterMargin, barHeight);
-    tableView()->setGeometry(all.adjusted(0, barHeight + 2 * margin, 0, 0));
+    const bool isRound = isLow || isCompact();
+    m_roundButton->setDiameter(isLow ? SmallDiameter : RoundDiameter);
+    const QSize round = m_roundButton->sizeHint();
+    // In a low window, the button stands beside the search, and takes nothing from the rows.
+    const int beside = isLow && !isSelecting() ? round.width() + SearchMargin - RingMargin : 0;
+    const auto place = [&](QWidget *widget, const QRect &rect) {
+        widget->setGeometry(QStyle::visualRect(widget->layoutDirection(), all, rect));
+    };
+    place(bar, {Theme::OuterMargin, margin, all.width() - 2 * Theme::OuterMargin - beside, barHeight});
+    tableView()->setGeometry(all.adjusted(0, bar->isHidden() ? 0 : barHeight + 2 * margin, 0, 0));
 
-    const bool isRound = isCompact();
-    const int room = isRound ? RoundDiameter + 2 * RoundMargin : WideHeight + WideMargin;
+    const int room = isLow ? 0 : isRound ? RoundDiameter + 2 * RoundMargin : WideHeight + WideMargin;
     // A keyboard on the screen leaves little to what is found.
     constexpr int LeastRows = 2;
-    const bool isSearching = bar->searchTextField()->isEditing() || !bar->text().isEmpty();
     const bool showsButton =
-        !isSelecting() && (!isSearching || tableView()->height() - room >= LeastRows * MemoCell::Height);
+        !isSelecting() &&
+        (isLow || !isSearching || tableView()->height() - room >= LeastRows * MemoCell::Height);
     m_roundButton->setVisible(isRound && showsButton);
     m_wideButton->setVisible(!isRound && showsButton);
-    const QSize round = m_roundButton->sizeHint();
-    m_roundButton->setGeometry((all.width() - round.width()) / 2,
-        all.height() - RoundMargin - RoundDiameter - RingMargin, round.width(), round.height());
+    if (isLow)
+        place(m_roundButton, {QPoint(all.width() - Theme::OuterMargin + RingMargin - round.width(),
+                                  margin + (bar->searchTextField()->height() - round.height()) / 2),
+                                 round});
+    else
+        m_roundButton->setGeometry((all.width() - round.width()) / 2,
+            all.height() - RoundMargin - RoundDiameter - RingMargin, round.width(), round.height());
     m_wideButton->setGeometry(Theme::OuterMargin - RingMargin,
         all.height() - WideMargin - WideHeight - RingMargin,
         all.width() - 2 * (Theme::OuterMargin - RingMargin), WideHeight + 2 * RingMargin);
@@ -260,7 +280,7 @@ void FileListViewController::focusList() {
 void FileListViewController::focusStart() {
     if (!elementsArray().isEmpty())
         return focusList();
-    QWidget *record = isCompact() ? static_cast<QWidget *>(m_roundButton) : m_wideButton;
+    QWidget *record = m_wideButton->isHidden() ? static_cast<QWidget *>(m_roundButton) : m_wideButton;
     record->setFocus(Qt::OtherFocusReason);
 }
 

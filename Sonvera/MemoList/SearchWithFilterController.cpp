@@ -100,8 +100,7 @@ void SearchWithFilterController::search() {
     const bool isActive = !m_bar->text().trimmed().isEmpty();
     if (std::exchange(m_isActive, isActive) != isActive) {
         m_bar->setShowsScopes(isActive);
-        if (m_layoutHandler)
-            m_layoutHandler();
+        layOut();
         if (!isActive)
             m_handler({});
     }

@@ -19,7 +19,7 @@ public:
 
     /// Whoever shows it owns it.
     KTUIAdvancedSearchBar *makeSearchBar();
-    /// Called when the bar has become higher or lower.
+    /// Called when the bar has become higher or lower, or typing there begins or ends.
     void setLayoutHandler(std::function<void()> handler) { m_layoutHandler = std::move(handler); }
     /// Called when Escape has ended the search: the keyboard needs another place.
     void setCancelHandler(std::function<void()> handler) { m_cancelHandler = std::move(handler); }
@@ -29,6 +29,8 @@ public:
     /// Anew, because memos have changed. A search that runs goes no further.
     void search();
 
+    void searchBarDidBeginEditing(SearchBar *) override { layOut(); }
+    void searchBarDidEndEditing(SearchBar *) override { layOut(); }
     void searchBarTextDidChange(SearchBar *, const QString &) override { search(); }
     void searchBarSelectedScopeDidChange(SearchBar *, int) override { search(); }
     void searchBarCancel(SearchBar *) override;
@@ -39,6 +41,10 @@ public:
 
 private:
     void chooseTag();
+    void layOut() const {
+        if (m_layoutHandler)
+            m_layoutHandler();
+    }
 
     RecordingList::Pointer m_list;
     Handler m_handler;

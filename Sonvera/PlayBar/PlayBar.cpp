@@ -27,7 +27,7 @@
 
 namespace {
 constexpr int WideWidth = 860;
-constexpr int WideHeight = 72, TwoRowsHeight = 111, OpenHeight = 226;
+constexpr int OneRowHeight = 72, TwoRowsHeight = 111, OpenHeight = 226;
 constexpr int RedLineHeight = 3;
 // A press on the bar's ground that is held so long brings up the settings of logs.
 constexpr double HoldDelay = 1;
@@ -172,20 +172,27 @@ void PlayBar::focusRoundButton(Qt::FocusReason reason) {
 
 // Its size.
 
-PlayBar::Form PlayBar::formFor(int width) {
-    return width < Theme::CompactWidth ? Form::Narrow : width < WideWidth ? Form::Medium : Form::Wide;
+PlayBar::Form PlayBar::formFor(int width) const {
+    if (width < Theme::CompactWidth)
+        return Form::Narrow;
+    if (width >= WideWidth)
+        return Form::Wide;
+    return window()->height() < Theme::CompactHeight ? Form::Low : Form::Medium;
 }
 
 int PlayBar::heightForWidth(int width) const {
+    if (window()->height() < Theme::TypingHeight)
+        return 0;
     switch (formFor(width)) {
     case Form::Narrow:
         return TwoRowsHeight + int(std::lround(m_openness * (OpenHeight - TwoRowsHeight)));
     case Form::Medium:
         return TwoRowsHeight;
+    case Form::Low:
     case Form::Wide:
         break;
     }
-    return WideHeight;
+    return OneRowHeight;
 }
 
 void PlayBar::setOpen(bool isOpen, bool animated) {
@@ -216,8 +223,11 @@ void PlayBar::layOut() {
     const bool showsAll = form != Form::Narrow || m_openness > 0;
     const bool showsMeters = m_coordinator->isTaking() && showsAll;
     m_chevron->setVisible(form == Form::Narrow);
+    m_previous->setVisible(form != Form::Low);
+    m_next->setVisible(form != Form::Low);
     m_bookmarks->setVisible(showsAll);
-    m_speed->setVisible(showsAll);
+    // It rests while the meters need its place.
+    m_speed->setVisible(showsAll && !(form == Form::Low && m_coordinator->isOpenForRecording()));
     m_speed->setShowsSlider(form == Form::Narrow && !showsMeters);
     m_meters->setVisible(showsMeters);
     if (form == Form::Narrow)
@@ -225,7 +235,7 @@ void PlayBar::layOut() {
     else if (form == Form::Medium)
         layOutMedium(all);
     else
-        layOutWide(all);
+        layOutInOneRow(all, form);
 }
 
 void PlayBar::layOutNarrow(const QRect &all) {
@@ -264,20 +274,26 @@ void PlayBar::layOutMedium(const QRect &all) {
             bookmarks});
 }
 
-void PlayBar::layOutWide(const QRect &all) {
-    const int middle = all.top() + WideHeight / 2, margin = Theme::OuterMargin;
-    layOutEvenly({m_previous, m_back, m_button, m_forward, m_next}, {margin, middle - 30, 240, 60});
+void PlayBar::layOutInOneRow(const QRect &all, Form form) {
+    const bool isLow = form == Form::Low;
+    const int middle = all.top() + OneRowHeight / 2, margin = Theme::OuterMargin, gap = isLow ? 8 : margin;
+    const int buttons = isLow ? 156 : 240;
+    if (isLow)
+        layOutEvenly({m_back, m_button, m_forward}, {gap, middle - 30, buttons, 60});
+    else
+        layOutEvenly({m_previous, m_back, m_button, m_forward, m_next}, {gap, middle - 30, buttons, 60});
     int right = all.width() - margin;
     const auto fromRight = [&](QWidget *widget, int overhang) {
         const QSize size = widget->sizeHint();
         place(widget, {QPoint(right + overhang - size.width(), middle - size.height() / 2), size});
-        right -= size.width() - 2 * overhang + margin;
+        right -= size.width() - 2 * overhang + gap;
     };
     if (m_coordinator->isOpenForRecording())
         fromRight(m_meters, 0);
-    fromRight(m_speed, SpeedBar::Margin);
+    if (m_speed->isVisibleTo(this))
+        fromRight(m_speed, SpeedBar::Margin);
     fromRight(m_bookmarks, 0);
-    const int left = margin + 240 + margin;
+    const int left = gap + buttons + gap;
     place(m_slider, {left, middle - Theme::TouchSize / 2, right - left, Theme::TouchSize});
 }
 

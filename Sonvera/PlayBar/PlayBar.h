@@ -15,8 +15,8 @@ class SpeedBar;
 
 /// The controls of what the coordinator has loaded. Main thread only.
 ///
-/// In a narrow window, bookmarks and speed hide until the bar is opened. Its height follows from its width,
-/// and changes while it opens.
+/// In a narrow window, bookmarks and speed hide until the bar is opened. Its height follows from the window's
+/// size, and changes while it opens; there is none where a keyboard needs the room.
 class PlayBar : public QWidget {
 public:
     explicit PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);
@@ -38,9 +38,10 @@ private:
     enum class Form {
         Narrow, ///< The slider above the buttons; the rest below, when open.
         Medium, ///< The slider above all buttons.
+        Low,    ///< One row without the neighbours, whom the list shows.
         Wide,   ///< One row.
     };
-    static Form formFor(int width);
+    Form formFor(int width) const;
     void followList();
     void followMemo();
     void showState();
@@ -51,7 +52,7 @@ private:
     void layOut();
     void layOutNarrow(const QRect &all);
     void layOutMedium(const QRect &all);
-    void layOutWide(const QRect &all);
+    void layOutInOneRow(const QRect &all, Form form);
     void place(QWidget *widget, const QRect &rect);
 
     const RecordingAudioManager::Pointer m_coordinator;

@@ -28,6 +28,11 @@ void RoundButton::show(const QString &icon, const QString &name, bool isRed) {
     update();
 }
 
+void RoundButton::setDiameter(int diameter) {
+    m_diameter = diameter;
+    update();
+}
+
 QSize RoundButton::sizeHint() const {
     return QSize(m_diameter, m_diameter) + QSize(2 * Margin, 2 * Margin);
 }

@@ -11,13 +11,14 @@ public:
     explicit RoundButton(QWidget *parent = nullptr, int diameter = Diameter);
     /// The name is what a screen reader and the tool tip say.
     void show(const QString &icon, const QString &name, bool isRed);
+    void setDiameter(int diameter);
     QSize sizeHint() const override;
 
 protected:
     void paintEvent(QPaintEvent *event) override;
 
 private:
-    const int m_diameter;
+    int m_diameter;
     QString m_icon;
     bool m_isRed = false;
 };

@@ -265,10 +265,62 @@ TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
     EXPECT_TRUE(text->hasFocus());
     EXPECT_TRUE(isShown());
 
+    for (const QSize &phone : {QSize(390, 800), {360, 640}, {720, 330}}) {
+        window->resize(phone);
+        settle();
+        click("Play");
+        EXPECT_TRUE(model.wait([&] { return model.coordinator->isRunning(); })) << phone.width();
+        click("Pause");
+        EXPECT_FALSE(model.coordinator->isRunning());
+        EXPECT_TRUE(isShown());
+        EXPECT_GE(text->visibleRegion().boundingRect().height(), 6 * text->fontMetrics().height());
+    }
     // On a phone that lies on its side, a keyboard leaves no room for both.
     window->resize(720, 190);
     settle();
     EXPECT_GE(text->visibleRegion().boundingRect().height(), 2 * text->fontMetrics().height());
+    RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, APhoneThatLiesOnItsSideShowsMemosAndWhatIsFound) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    for (int i = 0; i < 5; ++i)
+        model.newMemo(u"Talk"_s);
+    const auto *list = window->findChild<TableView *>();
+    ASSERT_TRUE(list);
+    const auto isWhole = [](const QWidget *widget, const QRect &part) {
+        return widget->visibleRegion().boundingRect().contains(part);
+    };
+    const auto wholeRows = [&] {
+        int count = 0;
+        for (const IndexPath &path : list->visibleRows())
+            count += isWhole(list->viewport(), list->rectForRow(path));
+        return count;
+    };
+    const auto canPress = [&](const char *name) {
+        const auto controls = window->findChildren<Control *>();
+        return std::any_of(controls.begin(), controls.end(), [&](const Control *control) {
+            return control->accessibleName() == QLatin1String(name) && isWhole(control, control->rect());
+        });
+    };
+    window->resize(720, 330);
+    settle();
+    EXPECT_EQ(wholeRows(), 2);
+    EXPECT_TRUE(canPress("Record"));
+
+    screens->beginSearch(u"talk"_s);
+    const auto *field = QApplication::focusWidget();
+    ASSERT_TRUE(model.wait([&] { return list->numberOfRows(0) == 5; }));
+    // With a keyboard on the screen.
+    window->resize(720, 190);
+    settle();
+    EXPECT_TRUE(isWhole(field, field->rect()));
+    EXPECT_EQ(wholeRows(), 2);
+    // Once it has gone, all is there again.
+    window->resize(720, 330);
+    settle();
+    EXPECT_TRUE(canPress("Settings"));
     RootScreens::setShared(nullptr);
 }
 
