@@ -475,7 +475,11 @@ void SonveraAppDelegate::joinTakes() {
 
 void SonveraAppDelegate::updateInBackground() {
     ParentApplicationManager::sharedManager()->importInbox();
-    DispatchQueue::global()->async([list = m_list, coordinator = m_coordinator] {
+    const auto goOn = postedWhileAlive(this, [](SonveraAppDelegate &self, const auto &withoutKeptNotes) {
+        self.m_withoutKeptNotes = withoutKeptNotes;
+        self.keepNotes();
+    });
+    DispatchQueue::global()->async([list = m_list, coordinator = m_coordinator, goOn] {
         // What a crash has left belongs to its memos first.
         TakeNotes::waitForAll();
         // One that was begun just before the crash may be shown by now, being the newest.
@@ -495,6 +499,23 @@ void SonveraAppDelegate::updateInBackground() {
         FileManager::defaultManager().removeUnfinishedItems();
         // Copies that were made for other programs.
         KT_removeOldTemporaryItemsReturningError();
+        goOn(list->recordingsWithoutKeptNotes());
+    });
+}
+
+void SonveraAppDelegate::keepNotes() {
+    constexpr double secondsBetweenMemos = 0.05, secondsWhileRecording = 10;
+    if (m_withoutKeptNotes.isEmpty())
+        return;
+    const bool isTaking = m_coordinator->isTaking();
+    m_nextNotes = MainLoop::shared().after(isTaking ? secondsWhileRecording : secondsBetweenMemos, [this] {
+        if (m_coordinator->isTaking())
+            return keepNotes();
+        DispatchQueue::global()->async([memo = m_withoutKeptNotes.takeLast(),
+                                           goOn = postedWhileAlive(this, &SonveraAppDelegate::keepNotes)] {
+            memo->keepNotesOfFile();
+            goOn();
+        });
     });
 }
 

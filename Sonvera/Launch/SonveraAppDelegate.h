@@ -38,6 +38,8 @@ private:
     void finishStartup();
     void updateInBackground();
     void joinTakes();
+    /// Goes on with what m_withoutKeptNotes has: a memo at a time, so that nobody waits for the disk.
+    void keepNotes();
     void goOnWithTransfers(int attempt = 1);
     void importFiles(const QList<Url> &files);
     void noticeWasOpened(const QVariantMap &userInfo);
@@ -60,7 +62,8 @@ private:
     std::unique_ptr<Window> m_window;
     std::shared_ptr<ApplicationLock> m_lock;
     std::vector<Observation> m_observations;
-    Timer m_startup, m_nextAttempt;
+    Timer m_startup, m_nextAttempt, m_nextNotes;
+    QList<Recording::Pointer> m_withoutKeptNotes;
     /// Until the memos are there.
     std::vector<std::function<void()>> m_waiting;
     /// Of the maker's service, until the first messages have been read.

@@ -39,18 +39,6 @@ QString uidOf(const QVariant &element) {
     return bookmark ? bookmark->uid() : QString();
 }
 
-/// Pictures that only the memo's file has stay there.
-QByteArray archiveToKeep(const BookmarkList &list) {
-    QList<Bookmark::Pointer> bookmarks = list.bookmarks();
-    for (auto &bookmark : bookmarks) {
-        const QString picture = bookmark->imageFileName();
-        bookmark = Bookmark::bookmarkWithTime(bookmark->time(), bookmark->text(), {}, bookmark->uid());
-        if (!picture.isEmpty())
-            bookmark->setImageFileName(picture);
-    }
-    return bookmarks.isEmpty() ? QByteArray("") : archiveOf(*BookmarkList::listWithBookmarks(bookmarks));
-}
-
 /// Whether the list has such a bookmark, with the same uid if that counts. There may be thousands, and
 /// somebody waits for the lock meanwhile.
 bool hasSame(const QList<Bookmark::Pointer> &sorted, const Bookmark &bookmark, bool withSameUid = false) {
@@ -80,6 +68,18 @@ QStringList picturesOf(const QVariantList &bookmarks) {
             bookmark && !bookmark->imageFileName().isEmpty())
             names.append(bookmark->imageFileName());
     return names;
+}
+
+// Pictures that only the memo's file has stay there.
+QByteArray bookmarksToKeep(const BookmarkList &list) {
+    QList<Bookmark::Pointer> bookmarks = list.bookmarks();
+    for (auto &bookmark : bookmarks) {
+        const QString picture = bookmark->imageFileName();
+        bookmark = Bookmark::bookmarkWithTime(bookmark->time(), bookmark->text(), {}, bookmark->uid());
+        if (!picture.isEmpty())
+            bookmark->setImageFileName(picture);
+    }
+    return bookmarks.isEmpty() ? QByteArray("") : archiveOf(*BookmarkList::listWithBookmarks(bookmarks));
 }
 
 MemoBookmarks::State MemoBookmarks::state() const {
@@ -124,7 +124,7 @@ QString MemoBookmarks::note(RecordingRow &row) const {
     if (!areLoaded)
         return {};
     const auto bookmarks = bookmarkListOf(elements);
-    row.keptBookmarks = archiveToKeep(*bookmarks);
+    row.keptBookmarks = bookmarksToKeep(*bookmarks);
     if (areKept) {
         row.unsavedBookmarks = archiveOf(*bookmarks);
         // Compared by their places and texts.

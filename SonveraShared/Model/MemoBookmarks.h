@@ -7,6 +7,8 @@
 
 /// The files that their pictures have.
 QStringList picturesOf(const QVariantList &bookmarks);
+/// As RecordingRow::keptBookmarks has them.
+QByteArray bookmarksToKeep(const BookmarkList &list);
 
 /// A memo's bookmarks: those that its file has, what has changed since, and the list that screens show.
 ///

@@ -36,8 +36,12 @@ QString MemoTranscript::note(RecordingRow &row) const {
         text = unsaved.formattedString();
     const SVTranscription &latest = unsaved.isNull() ? read : unsaved;
     if (!text.isNull())
-        row.keptWords = latest.isNull() ? QByteArray("") : qCompress(latest.VTTString().toUtf8());
+        row.keptWords = wordsToKeep(latest);
     return text;
+}
+
+QByteArray MemoTranscript::wordsToKeep(const SVTranscription &transcription) {
+    return transcription.isNull() ? QByteArray("") : qCompress(transcription.VTTString().toUtf8());
 }
 
 SVTranscription MemoTranscript::keptIn(const QByteArray &words) {

@@ -57,7 +57,8 @@ public:
     std::optional<Loaded> load(const std::optional<SVTranscription> &saved, quint64 changes);
     /// The file's, for the row, which doesn't have it yet.
     void setRead(const SVTranscription &transcription);
-    /// As setRead() has it in the row. Null where there is none.
+    // As RecordingRow::keptWords has them. Null where there are none.
+    static QByteArray wordsToKeep(const SVTranscription &transcription);
     static SVTranscription keptIn(const QByteArray &words);
     void wasSaved(const SVTranscription &transcription, quint64 changes);
 

@@ -320,6 +320,9 @@ public:
     /// writes the file, but in the background.
     void removeBookmarksBesideFile();
     void upgradeDBAddingBookmarksText();
+    /// Has the row keep the bookmarks and words of its file, if that can be read now. For memos that versions
+    /// without this have saved; not for the main thread.
+    void keepNotesOfFile();
 
     /// Whether the name is that of its file, or of a segment's, in one of the recordings folders.
     bool containsFileName(const QString &fileName) const;

@@ -43,7 +43,7 @@ constexpr const char *createNotes =
     "CREATE TABLE IF NOT EXISTS removals ( 'path' VARCHAR PRIMARY KEY, 'uid' "
     "CHAR(80), 'usesTrash' INTEGER, 'number' INTEGER );"
     "CREATE TABLE IF NOT EXISTS files ( 'pk' INTEGER PRIMARY KEY, 'number' INTEGER, "
-    "'fingerprint' INTEGER, 'memo' CHAR(80) );"
+    "'fingerprint' INTEGER, 'memo' CHAR(80), 'areNotesKept' INTEGER );"
     "CREATE TABLE IF NOT EXISTS keptNotes ( 'pk' INTEGER PRIMARY KEY, 'bookmarks' BLOB, "
     "'words' BLOB, 'memo' CHAR(80) );";
 constexpr const char *tablesOfNotes[] = {"filesBehind", "transcriptsBehind", "files", "keptNotes"};
@@ -249,6 +249,7 @@ struct RecordingDatabase::Connection {
     int update(const RecordingRow &row, const QString &transcription, const QString &bookmarksText);
     int noteWhatFileLacks(const RecordingRow &row);
     int keepNotes(const RecordingRow &row);
+    int noteFile(const RecordingRow &row);
     int note(const QList<FileRemoval> &files);
 
     QStringList columnsOf(const char *table) {
@@ -304,6 +305,8 @@ struct RecordingDatabase::Connection {
         int result = execute(fillUids);
         if (result == SQLITE_DONE && !columnsOf("removals").contains(u"number"_s))
             result = execute("ALTER TABLE removals ADD COLUMN 'number' INTEGER");
+        if (result == SQLITE_DONE && !columnsOf("files").contains(u"areNotesKept"_s))
+            result = execute("ALTER TABLE files ADD COLUMN 'areNotesKept' INTEGER");
         for (const char *table : tablesOfNotes) {
             const QString name = QString::fromLatin1(table);
             if (result == SQLITE_DONE && !columnsOf(table).contains(u"memo"_s))
@@ -406,6 +409,35 @@ std::optional<RecordingDatabase::KeptNotes> RecordingDatabase::keptNotes(qint64 
                : std::nullopt;
 }
 
+QStringList RecordingDatabase::uidsWithoutKeptNotes() {
+    const std::lock_guard lock(m_mutex);
+    QStringList uids;
+    const int result = m_connection->run("SELECT uid FROM recordings r LEFT JOIN files f ON f.pk=r.pk WHERE "
+                                         "ifnull(areNotesKept,0)=0 ORDER BY date DESC",
+        [&](sqlite3_stmt *row) { uids.append(textIn(row, 0)); });
+    succeeded(result, "Error: failed to read which notes are kept with message '%s'.", nullptr);
+    return uids;
+}
+
+void RecordingDatabase::keepNotes(const RecordingRow &row) {
+    change(
+        [&](Connection &connection) {
+            bool isSame = false;
+            int result = connection.run(
+                "SELECT pk FROM recordings WHERE pk=? AND uid=? AND ifnull(fileModified,0)=?",
+                [&](sqlite3_stmt *) { isSame = true; }, row.primaryKey, row.uid, row.fileModified);
+            if (result != SQLITE_DONE || !isSame)
+                return result;
+            result = connection.keepNotes(row);
+            return result == SQLITE_DONE
+                       ? connection.run("INSERT INTO files (pk,memo,areNotesKept) VALUES(?,?,1) ON "
+                                        "CONFLICT(pk) DO UPDATE SET areNotesKept=1",
+                             {}, row.primaryKey, row.uid)
+                       : result;
+        },
+        "Error: failed to keep a memo's notes with message '%s'.", nullptr);
+}
+
 int RecordingDatabase::Connection::insert(RecordingRow &row) {
     const int result = run("INSERT INTO recordings (title,date,uid,ubiquitous) VALUES(?,?,?,?)", {},
         row.title.isNull() ? u""_s : row.title, row.date, row.uid, row.ubiquitous);
@@ -438,6 +470,14 @@ int RecordingDatabase::Connection::keepNotes(const RecordingRow &row) {
                      {}, row.primaryKey, row.keptBookmarks, row.keptWords, row.uid);
 }
 
+/// Versions that keep no notes save the row without saying so here.
+int RecordingDatabase::Connection::noteFile(const RecordingRow &row) {
+    return run("INSERT OR REPLACE INTO files (pk,number,fingerprint,memo,areNotesKept) VALUES(?,?,?,?,"
+               "max(?,ifnull((SELECT areNotesKept FROM files WHERE pk=?),0)))",
+        {}, row.primaryKey, row.fileNumber, row.fingerprint, row.uid,
+        !row.keptBookmarks.isNull() && !row.keptWords.isNull(), row.primaryKey);
+}
+
 int RecordingDatabase::Connection::update(
     const RecordingRow &row, const QString &transcription, const QString &bookmarksText) {
     // Never destroyed, since memos may still be saved while the program ends.
@@ -456,8 +496,7 @@ int RecordingDatabase::Connection::update(
         return result;
     if (sqlite3_changes(handle()) == 0)
         return SQLITE_NOTFOUND;
-    result = run("INSERT OR REPLACE INTO files (pk,number,fingerprint,memo) VALUES(?,?,?,?)", {},
-        row.primaryKey, row.fileNumber, row.fingerprint, row.uid);
+    result = noteFile(row);
     if (result == SQLITE_DONE)
         result = keepNotes(row);
     return result == SQLITE_DONE ? noteWhatFileLacks(row) : result;

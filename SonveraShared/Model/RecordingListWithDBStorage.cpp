@@ -1,5 +1,6 @@
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 
+#include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -178,6 +179,16 @@ void RecordingListWithDBStorage::optimizeWithCompletion(const std::function<void
 void RecordingListWithDBStorage::upgradeDBAddingBookmarksTexts() {
     for (const auto &recording : index().recordings())
         recording->upgradeDBAddingBookmarksText();
+}
+
+QList<Recording::Pointer> RecordingListWithDBStorage::recordingsWithoutKeptNotes() const {
+    QList<Recording::Pointer> recordings;
+    if (const auto database = this->database())
+        for (const QString &uid : database->uidsWithoutKeptNotes())
+            if (const auto recording = recordingForUid(uid);
+                recording && KT_isDownloadedAndCurrent(recording->currentURL()))
+                recordings.prepend(recording);
+    return recordings;
 }
 
 QSet<QString> RecordingListWithDBStorage::recordingUIDsContainingText(

@@ -34,6 +34,8 @@ public:
     /// Calls the completion on the main thread.
     void optimizeWithCompletion(const std::function<void()> &completion = {});
     void upgradeDBAddingBookmarksTexts();
+    /// Those whose files are here and that need keepNotesOfFile(), the latest last. Not for the main thread.
+    QList<Recording::Pointer> recordingsWithoutKeptNotes() const;
     // Searches transcripts and bookmarks, for a thread that may wait.
     QSet<QString> recordingUIDsContainingText(const QString &text, const KTNSProgress::Pointer &progress);
     /// Nothing when the progress was cancelled.

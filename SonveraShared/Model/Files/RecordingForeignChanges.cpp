@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -42,6 +43,50 @@ std::optional<RecordingDatabase::KeptNotes> Recording::notesLeftOutByOthers() co
                              ->loadMetadataAndReturnError(&problem)
                              .contains(RecordingFileMetadataKeyUID);
     return problem ? std::nullopt : isNamed ? std::optional(RecordingDatabase::KeptNotes()) : kept;
+}
+
+void Recording::keepNotesOfFile() {
+    expectOtherThread();
+    const auto database = this->database();
+    // What a scan has just read is still to be saved.
+    if (database)
+        commitRow();
+    RecordingRow row;
+    {
+        const std::lock_guard lock(m_valuesLock);
+        row.primaryKey = m_row.primaryKey;
+        row.uid = m_row.uid;
+        row.fileModified = m_row.fileModified;
+    }
+    const Url url = currentURL();
+    if (!database || row.primaryKey == 0 || !url || !KT_isDownloadedAndCurrent(url) ||
+        FileReading::isSuspect(url.path()))
+        return;
+    Error problem;
+    std::array<Error, 3> reading;
+    FileCoordinator coordinator(filePresenter());
+    coordinator.read(
+        url, 0,
+        [&](const Url &place) {
+            const auto file = RecordingFile::recordingFileWithURL(place);
+            const auto bookmarks = file->loadBookmarksAndReturnError(&reading[0]);
+            const MP4Subtitle words = file->loadTranscriptionAndReturnError(&reading[1]);
+            // What another program has left out stays as it was kept before.
+            const bool isNamed =
+                file->loadMetadataAndReturnError(&reading[2]).contains(RecordingFileMetadataKeyUID);
+            if (!reading[0] && (isNamed || (bookmarks && !bookmarks->isEmpty())))
+                row.keptBookmarks = bookmarks ? bookmarksToKeep(*bookmarks) : QByteArray("");
+            if (!reading[1] && (isNamed || !words.isNull()))
+                row.keptWords =
+                    MemoTranscript::wordsToKeep(SVTranscription::transcriptionWithMP4Subtitle(words));
+        },
+        &problem);
+    // A damaged file, or a kind without room for them, is read again only once it has changed.
+    const bool isRead = !problem && std::ranges::all_of(reading, [](const Error &error) {
+        return !error || isDamage(error) || error.domain() == RecordingFileErrorDomain;
+    });
+    if (isRead)
+        database->keepNotes(row);
 }
 
 bool Recording::lacksPartsOf(const QVariantMap &dictionary) const {

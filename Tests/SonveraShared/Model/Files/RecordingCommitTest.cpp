@@ -17,6 +17,7 @@
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
+#include "Tests/Support/SimulatedCloud.h"
 #include "Tests/Support/SimulatedDisks.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/Sounds.h"
@@ -107,6 +108,13 @@ protected:
         sqlite3_close(connection);
     }
     static void drain() { finishMemoWork(); }
+    static void keepNotes(const RecordingListWithDBStorage &list) {
+        DispatchQueue::global()->async([&] {
+            for (const auto &memo : list.recordingsWithoutKeptNotes())
+                memo->keepNotesOfFile();
+        });
+        drain();
+    }
 
     const QTemporaryDir folder;
     const QString sound = folder.filePath(u"sound.m4a"_s);
@@ -475,7 +483,39 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
         saveElsewhere();
         ASSERT_TRUE(next->hydrateFromCurrentURLAndReturnError());
         EXPECT_EQ(notesOf(next), u"|"_s);
+
+        // Earlier versions keep nothing of what they save.
+        next->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.75, u"later"_s)}));
+        next->setTranscription(SVTranscription({{0.5, 0.5, u"mended"_s}}));
+        ASSERT_TRUE(next->commitSynchronously(true));
+        execute(u"UPDATE keptNotes SET bookmarks='',words=''"_s);
+        execute(u"INSERT OR REPLACE INTO files (pk,number) SELECT pk,number FROM files"_s);
+        const auto lastList = make<RecordingListWithDBStorage>(path);
+        keepNotes(*lastList);
+        saveElsewhere();
+        const auto last = lastList->recordingForUid(memo->uid());
+        ASSERT_TRUE(last->hydrateFromCurrentURLAndReturnError());
+        EXPECT_EQ(notesOf(last), u"later0.75|mended0.50"_s);
     }
+}
+
+TEST_F(RecordingCommitTest, ReadsAFileForWhatToKeepOnceAndOnlyIfItIsHere) {
+    const CloudForTest cloud;
+    list->setUseiCloud(true);
+    const auto damaged = memo(u"damaged.m4a"_s), missing = memo(u"missing.m4a"_s), distant = memo(u"a.m4a"_s);
+    distant->setFileName(cloud->save(u"distant.m4a"_s, "x").lastPathComponent(), true);
+    ASSERT_TRUE(list->commitSynchronously(false));
+    drain();
+    execute(u"DELETE FROM files"_s);
+    QFile file(damaged->currentURL().path());
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(QByteArray(5000, 'x')));
+    file.close();
+    ASSERT_TRUE(QFile::remove(missing->currentURL().path()));
+    EXPECT_THAT(list->recordingsWithoutKeptNotes(), testing::UnorderedElementsAre(damaged, missing));
+    keepNotes(*list);
+    EXPECT_THAT(list->recordingsWithoutKeptNotes(), testing::ElementsAre(missing));
+    EXPECT_FALSE(cloud->asked.wait(0));
 }
 
 TEST_F(RecordingCommitTest, ReadsAFileThatOthersChanged) {
