@@ -6,11 +6,32 @@
 
 #include <QBoxLayout>
 #include <QLabel>
+#include <QPainter>
 
 namespace {
 constexpr int Margin = 16, ImageSize = 228, ImageGap = 33, TitleGap = 7, BarGap = 24;
 // Buttons reach a little beyond their grounds.
 constexpr int RingMargin = 4;
+
+/// Gets smaller where texts and buttons need the room.
+class Picture : public QLabel {
+public:
+    QSize minimumSizeHint() const override { return {0, 0}; }
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        const QPixmap picture = pixmap();
+        const QRectF room = contentsRect();
+        QSizeF size = picture.deviceIndependentSize();
+        if (size.width() > room.width() || size.height() > room.height())
+            size.scale(room.size(), Qt::KeepAspectRatio);
+        QRectF place({}, size);
+        place.moveCenter(room.center());
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::SmoothPixmapTransform);
+        painter.drawPixmap(place, picture, picture.rect());
+    }
+};
 
 QLabel *addLabel(QBoxLayout *column, const QFont &font, QPalette::ColorRole color) {
     auto *label = new QLabel;
@@ -44,8 +65,7 @@ KTUIMessageView::KTUIMessageView(QWidget *parent)
     column->setContentsMargins(Margin - RingMargin, Margin + 6, Margin - RingMargin, Margin - RingMargin);
     column->setSpacing(0);
     column->addStretch(1);
-    m_imageView = new QLabel;
-    m_imageView->setAlignment(Qt::AlignCenter);
+    m_imageView = new Picture;
     m_imageView->setContentsMargins(0, 0, 0, ImageGap);
     column->addWidget(m_imageView);
     m_titleLabel = addLabel(column, Theme::font(Theme::TextStyle::MessageTitle), QPalette::WindowText);

@@ -64,6 +64,26 @@ TEST_F(MessagesTest, AnswersLeadToTheNextMessage) {
     EXPECT_FALSE(isShown());
 }
 
+TEST_F(MessagesTest, ALowWindowCutsNothingOff) {
+    window->resize(720, 330);
+    show({message("Welcome", Type::Question)});
+    QImage picture(200, 200, QImage::Format_RGB32);
+    picture.fill(Qt::blue);
+    view()->setImage(picture);
+    view()->setMessage(QString("Two lines of words. ").repeated(8));
+    settle();
+    const QImage seen = view()->imageView()->grab().toImage();
+    QRect shown;
+    for (int y = 0; y < seen.height(); ++y)
+        for (int x = 0; x < seen.width(); ++x)
+            if (seen.pixelColor(x, y) == Qt::blue)
+                shown |= QRect(x, y, 1, 1);
+    EXPECT_GT(shown.height(), 20);
+    EXPECT_NEAR(shown.width(), shown.height(), 1);
+    const QWidget *last = view()->declineButton();
+    EXPECT_TRUE(window->rect().contains({last->mapTo(window.get(), QPoint()), last->size()}));
+}
+
 TEST_F(MessagesTest, AWaitEndsWithItsOperation) {
     auto progress = KTNSProgress::progress();
     show({message("Moving", Type::Wait, waitingFor(progress)), message("Nothing to wait for", Type::Wait),
