@@ -146,8 +146,9 @@ QRect PresentationHost::popoverRect(const QSize &wanted) const {
     const auto presentation = m_presentation.lock();
     const QRect anchor = presentation->anchorRect();
     const int above = anchor.top() - TipHeight - PopoverMargin;
-    const int below =
-        height() - std::max(presentation->bottomMargin(), PopoverMargin) - anchor.bottom() - 1 - TipHeight;
+    // A low window has no room for both.
+    const int bottom = height() < Theme::CompactHeight ? 0 : presentation->bottomMargin();
+    const int below = height() - std::max(bottom, PopoverMargin) - anchor.bottom() - 1 - TipHeight;
     // Below its anchor where it fits, else where more room is.
     const bool isBelow = below >= wanted.height() || below >= above;
     const QSize size =
