@@ -372,7 +372,8 @@ void NavigationController::updateBars() {
 QRect NavigationController::contentRect(const std::shared_ptr<ViewController> &controller) const {
     const QWidget *frame = m_content->parentWidget();
     const int top = controller && controller->navigationItem()->hidesBar() ? 0 : Theme::NavigationBarHeight;
-    const bool hasToolbar = controller && !controller->navigationItem()->toolbarItems().isEmpty();
+    const bool hasToolbar = controller && !controller->navigationItem()->toolbarItems().isEmpty() &&
+                            frame->window()->height() >= Theme::TypingHeight;
     return {0, top, frame->width(), frame->height() - top - (hasToolbar ? Theme::toolbarHeight() : 0)};
 }
 

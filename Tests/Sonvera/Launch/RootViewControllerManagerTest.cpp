@@ -278,7 +278,7 @@ TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
     // On a phone that lies on its side, a keyboard leaves no room for both.
     window->resize(720, 190);
     settle();
-    EXPECT_GE(text->visibleRegion().boundingRect().height(), 2 * text->fontMetrics().height());
+    EXPECT_GE(text->visibleRegion().boundingRect().height(), 6 * text->fontMetrics().height());
     RootScreens::setShared(nullptr);
 }
 
