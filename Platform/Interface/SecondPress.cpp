@@ -17,6 +17,16 @@ public:
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override {
         const bool isSecond = event->type() == QEvent::MouseButtonDblClick;
+        if (event->type() == QEvent::TouchCancel)
+            m_isTakenAway = true;
+        if (event->type() == QEvent::MouseButtonPress)
+            m_isTakenAway = false;
+        if (event->type() == QEvent::MouseButtonRelease && watched->isWidgetType() &&
+            std::exchange(m_isTakenAway, false)) {
+            endPress(watched, *static_cast<QMouseEvent *>(event));
+            event->accept();
+            return true;
+        }
         const bool isMenu = qobject_cast<QMenu *>(watched);
         if (isMenu && (event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonRelease))
             return !m_isMenuPressed && Control::isFinger(static_cast<QMouseEvent *>(event));
@@ -57,11 +67,23 @@ protected:
     }
 
 private:
+    // Qt reports it as lifted where it was.
+    static void endPress(QObject *pressed, const QMouseEvent &lifted) {
+        if (auto *control = dynamic_cast<Control *>(pressed)) {
+            control->cancelTracking();
+            return;
+        }
+        constexpr QPointF Outside(-1e5, -1e5);
+        QMouseEvent outside(QEvent::MouseButtonRelease, Outside, Outside, Outside, lifted.button(),
+            lifted.buttons(), lifted.modifiers(), lifted.source(), lifted.pointingDevice());
+        QCoreApplication::sendEvent(pressed, &outside);
+    }
+
     QPointer<QWidget> m_first, m_last;
     QEvent::Type m_type = QEvent::None;
     quint64 m_time = 0, m_firstTime = 0;
     QPointF m_firstPlace;
-    bool m_hasFirst = false, m_isMenuPressed = false;
+    bool m_hasFirst = false, m_isMenuPressed = false, m_isTakenAway = false;
 };
 
 QPointer<Watch> &theWatch() {

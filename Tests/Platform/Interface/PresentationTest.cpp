@@ -410,6 +410,21 @@ TEST_F(PresentationTest, ALateSecondPressIsAFirstOne) {
     }
 }
 
+TEST_F(PresentationTest, AFingerThatTheDesktopTakesAwayPressesNothing) {
+    int presses = 0;
+    root->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
+    const QPoint place = root->first->mapTo(window.get(), root->first->rect().center());
+    for (const bool isTakenAway : {true, false}) {
+        swipe(place, place, true);
+        if (isTakenAway) {
+            QTouchEvent event(QEvent::TouchCancel, finger());
+            QCoreApplication::sendEvent(window->windowHandle(), &event);
+        }
+        lift(place);
+        EXPECT_EQ(presses, isTakenAway ? 0 : 1);
+    }
+}
+
 TEST_F(PresentationTest, TabGoesThroughTheWindowAsOneReads) {
     auto screen = make<ViewController>();
     // Two columns, with a bar below both.
