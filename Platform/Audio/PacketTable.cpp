@@ -167,7 +167,7 @@ int scan(AVFormatContext *container, LibavFile &io, AVStream *stream, AVPacket *
 bool PacketTable::open(DiskFile &file, Error *error) {
     *this = {};
     if (!openWave(file)) {
-        const FileReading reading(file.path());
+        const FileReading reading(file.path(), FileReading::Library::Sound);
         if (!reading.isAllowed())
             return fail(error, Error::fromErrno(EBUSY, file.path()));
         LibavFile io(file);

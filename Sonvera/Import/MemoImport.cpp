@@ -509,8 +509,6 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
     if (!list->knowsItsRecordings())
         return;
     QList<PendingFiles::Entry> left = PendingFiles::takeLeft();
-    std::stable_partition(left.begin(), left.end(),
-        [](const auto &entry) { return !FileReading::isSuspect(entry.file.path()); });
     // Memos that were leaving the trash have all their files first.
     RecordingList::listOperationQueue()->sync([] {});
     queue()->sync([&] {
@@ -527,14 +525,11 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
                 FileManager::defaultManager().removeItem(item.filePath());
         }
         QDirIterator found(inbox(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
-        QStringList files;
-        while (found.hasNext())
-            files << found.next();
-        std::stable_partition(files.begin(), files.end(), std::not_fn(FileReading::isSuspect));
-        for (const QString &path : std::as_const(files)) {
-            const Url url = Url::fromFilePath(path, false);
+        while (found.hasNext()) {
+            const Url url = Url::fromFilePath(found.next(), false);
             // Others hide what they haven't copied yet.
-            if (!isRecognized(url) || (url.lastPathComponent().startsWith(u'.') && !isOwnCopy(url)))
+            if (!isRecognized(url) || (url.lastPathComponent().startsWith(u'.') && !isOwnCopy(url)) ||
+                FileReading::turnOf(url.path()) != FileReading::Turn::Now)
                 continue;
             Error error;
             if (makeReadable(url, &error) && list->addRecordingFromURL(url, nameOfCopy(url)))
@@ -548,6 +543,12 @@ void MemoImport::importInbox(const RecordingList::Pointer &list) {
         // Folders that still hold something refuse to go.
         for (const QString &folder : QDir(inbox()).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
             QDir(inbox()).rmdir(folder);
+    });
+    left.removeIf([](const auto &entry) {
+        const bool waits = FileReading::turnOf(entry.file.path()) == FileReading::Turn::AfterOthers;
+        if (waits)
+            PendingFiles::leave(entry.identifier);
+        return waits;
     });
     if (left.isEmpty())
         return;

@@ -52,3 +52,7 @@ QList<PendingFiles::Entry> PendingFiles::takeLeft() {
     });
     return entries;
 }
+
+void PendingFiles::leave(const QString &identifier) {
+    WorkNotes::queue()->async([identifier] { ownIdentifiers().remove(identifier); });
+}

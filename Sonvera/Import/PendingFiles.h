@@ -18,4 +18,6 @@ struct Entry {
 };
 /// What an earlier run has left, once in each run. Not for the main thread.
 QList<Entry> takeLeft();
+/// Whoever asks next gets it once more.
+void leave(const QString &identifier);
 } // namespace PendingFiles

@@ -9,6 +9,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Import/ArrivingMemos.h"
@@ -261,6 +262,7 @@ void StorageImport::importFiles(const RecordingList::Pointer &list, const KTACAc
             entries.last().identifier = earlier->identifier;
             entries.last().isFetched = earlier->isFetched;
             entries.last().recordedAt = earlier->recordedAt;
+            FileReading::allow(PendingImports::placeForFile(entries.last()));
             kept.erase(earlier);
         }
     }
@@ -274,7 +276,10 @@ void StorageImport::resume(const RecordingList::Pointer &list, bool isLastAttemp
     PendingImports::removeLeftovers(ownIdentifiers());
     QList<Entry> pending = PendingImports::all();
     // The user may have begun some while the interrupted transfers were ending.
-    pending.removeIf([](const Entry &entry) { return ownIdentifiers().contains(entry.identifier); });
+    pending.removeIf([](const Entry &entry) {
+        return ownIdentifiers().contains(entry.identifier) ||
+               FileReading::turnOf(PendingImports::placeForFile(entry)) != FileReading::Turn::Now;
+    });
     if (pending.isEmpty())
         return;
     const auto store = KTACAccountStore::sharedStore();

@@ -17,6 +17,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/Prompts/KTAKExpectation.h"
 #include "Platform/Audio/AudioLibraries.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -46,6 +47,7 @@
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -478,6 +480,7 @@ void SonveraAppDelegate::updateInBackground() {
     const auto goOn = postedWhileAlive(this, [](SonveraAppDelegate &self, const auto &withoutKeptNotes) {
         self.m_withoutKeptNotes = withoutKeptNotes;
         self.keepNotes();
+        self.readSuspects();
     });
     DispatchQueue::global()->async([list = m_list, coordinator = m_coordinator, goOn] {
         // What a crash has left belongs to its memos first.
@@ -499,6 +502,7 @@ void SonveraAppDelegate::updateInBackground() {
         FileManager::defaultManager().removeUnfinishedItems();
         // Copies that were made for other programs.
         KT_removeOldTemporaryItemsReturningError();
+        RecordingList::listOperationQueue()->sync([] {});
         goOn(list->recordingsWithoutKeptNotes());
     });
 }
@@ -509,7 +513,8 @@ void SonveraAppDelegate::keepNotes() {
         return;
     const bool isTaking = m_coordinator->isTaking();
     m_nextNotes = MainLoop::shared().after(isTaking ? secondsWhileRecording : secondsBetweenMemos, [this] {
-        if (m_coordinator->isTaking())
+        // The next look at all memos may have found none.
+        if (m_coordinator->isTaking() || m_withoutKeptNotes.isEmpty())
             return keepNotes();
         DispatchQueue::global()->async([memo = m_withoutKeptNotes.takeLast(),
                                            goOn = postedWhileAlive(this, &SonveraAppDelegate::keepNotes)] {
@@ -517,6 +522,31 @@ void SonveraAppDelegate::keepNotes() {
             goOn();
         });
     });
+}
+
+void SonveraAppDelegate::readSuspects() {
+    const QStringList suspects = FileReading::waiting();
+    if (suspects.isEmpty() || m_isReadingSuspect)
+        return;
+    if (m_coordinator->isRunningOrStarting() || m_coordinator->isInterrupted()) {
+        m_nextSuspect = MainLoop::shared().after(TimeBetweenAttempts, [this] { readSuspects(); });
+        return;
+    }
+    m_isReadingSuspect = true;
+    DispatchQueue::global()->async(
+        [path = suspects.first(), goOn = postedWhileAlive(this, [](SonveraAppDelegate &self) {
+            self.m_isReadingSuspect = false;
+            if (FileReading::waiting().isEmpty())
+                self.updateInBackground();
+            else
+                self.readSuspects();
+        })] {
+            const auto file = RecordingFile::recordingFileWithURL(Url::fromFilePath(path, false));
+            file->loadAudioPropertiesAndReturnError();
+            file->loadMetadataAndReturnError();
+            FileReading::stopWaiting(path);
+            goOn();
+        });
 }
 
 // Life cycle
@@ -541,6 +571,7 @@ void SonveraAppDelegate::didEnterBackground() {
 }
 
 void SonveraAppDelegate::willTerminate() {
+    FileReading::closeRecord();
     UserDefaults::standardUserDefaults().setTroubleHandler({});
     UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());
     MemoSharing::shared()->stop();

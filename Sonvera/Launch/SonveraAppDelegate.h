@@ -37,6 +37,9 @@ private:
     void serviceDidAnswer(const QVariantMap &answer);
     void finishStartup();
     void updateInBackground();
+    /// What was being read when the program ended, once nothing else is, and nothing would be lost if that
+    /// ended the program again.
+    void readSuspects();
     void joinTakes();
     /// Goes on with what m_withoutKeptNotes has: a memo at a time, so that nobody waits for the disk.
     void keepNotes();
@@ -62,12 +65,12 @@ private:
     std::unique_ptr<Window> m_window;
     std::shared_ptr<ApplicationLock> m_lock;
     std::vector<Observation> m_observations;
-    Timer m_startup, m_nextAttempt, m_nextNotes;
+    Timer m_startup, m_nextAttempt, m_nextNotes, m_nextSuspect;
     QList<Recording::Pointer> m_withoutKeptNotes;
     /// Until the memos are there.
     std::vector<std::function<void()>> m_waiting;
     /// Of the maker's service, until the first messages have been read.
     QVariantMap m_serviceAnswer;
-    bool m_areMessagesRead = false;
+    bool m_areMessagesRead = false, m_isReadingSuspect = false;
     bool m_areMemosLoaded = false, m_hasFinishedStartup = false, m_recordsAtStart = false;
 };

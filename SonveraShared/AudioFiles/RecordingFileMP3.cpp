@@ -43,7 +43,7 @@ public:
     explicit ReadOnlyStream(const DiskFile &file)
         : m_file(file)
         , m_name(systemPath(file.path()))
-        , m_reading(file.path())
+        , m_reading(file.path(), FileReading::Library::Tags)
         , m_size(canBeRead() ? qint64(file.size(&m_failure).value_or(0)) : 0) {}
     const Error &failure() const { return m_failure; }
 

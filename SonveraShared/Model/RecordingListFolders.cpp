@@ -72,7 +72,9 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
             present.unite(updateAndAddRecordings(true, &error));
         if (error)
             progress->setError(error);
-        removeMissingRecordings(present);
+        // A file that still has to wait may be a renamed one.
+        if (FileReading::waiting().isEmpty())
+            removeMissingRecordings(present);
         removeSentRecordings();
         claimLocalFolderIfWhole();
     };
@@ -99,6 +101,8 @@ QSet<const Recording *> RecordingList::updateAndAddRecordings(bool inCloud, Erro
         const auto recording = recordingForFileName(file.name);
         const bool isItsOwn = recording && isSameFileName(recording->fileName(), file.name);
         const Url url = folder.appendingPathComponent(file.name);
+        if (FileReading::turnOf(url.path()) == FileReading::Turn::AfterOthers)
+            continue;
         if (isItsOwn && recording->isCurrentURLUbiquitous() == inCloud)
             known.append({recording, file});
         else if (!recording || isItsOwn || wasRespelled(recording->currentURL(), url))
@@ -182,8 +186,6 @@ void RecordingList::importFiles(QList<MemoFile> files) {
     // Memos tell which of the others are parts of them.
     std::stable_partition(files.begin(), files.end(),
         [](const MemoFile &file) { return !file.uid.isEmpty() || MemoExtras::isLostFile(file); });
-    std::stable_partition(files.begin(), files.end(),
-        [](const MemoFile &file) { return !FileReading::isSuspect(file.url.path()); });
     for (const MemoFile &file : std::as_const(files)) {
         if (recordingForURL(file.url) || CutOffFiles::contains(file.url.lastPathComponent()))
             continue;

@@ -60,7 +60,7 @@ void Recording::keepNotesOfFile() {
     }
     const Url url = currentURL();
     if (!database || row.primaryKey == 0 || !url || !KT_isDownloadedAndCurrent(url) ||
-        FileReading::isSuspect(url.path()))
+        FileReading::turnOf(url.path()) != FileReading::Turn::Now)
         return;
     Error problem;
     std::array<Error, 3> reading;

@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileCoordinator.h"
+#include "Platform/Files/FileReading.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -31,6 +32,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <array>
 #include <thread>
 
 #include <unistd.h>
@@ -68,7 +71,8 @@ protected:
 }
 
 /// With the hidden ones.
-QStringList namesInInbox() const {
+QStringList
+namesInInbox() const {
     return QDir(inbox).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
 }
 
@@ -356,6 +360,42 @@ TEST_F(MemoImportTest, TakesInWhatAnEarlierRunLeftInTheInbox) {
     EXPECT_EQ(list->count(), 3);
     EXPECT_THAT(titles, testing::UnorderedElementsAre(u"Left"_s, u"Run"_s, u"Walk"_s));
     EXPECT_THAT(namesInInbox(), testing::UnorderedElementsAre(u"notes.txt"_s, u".others.m4a"_s));
+}
+
+TEST_F(MemoImportTest, LeavesForLaterWhatWasBeingReadWhenTheProgramEnded) {
+    const Url chosen = file(u"Chosen.m4a"_s);
+    const QString brought = inbox + u"/Brought.m4a"_s,
+                  found = MemoFolders::absoluteFilePathFor(u"Found.m4a"_s);
+    QDir().mkpath(inbox);
+    ASSERT_TRUE(QFile::copy(chosen.path(), brought) && QFile::copy(chosen.path(), found));
+    const WorkNotes notes(u"File Imports"_s);
+    ASSERT_TRUE(notes.write(QUuid::createUuid().toString(QUuid::WithoutBraces),
+        {{u"File"_s, chosen.toString()}}, WorkNotes::Outlives::Program));
+    FileReading::keepRecord();
+    std::vector<std::unique_ptr<FileReading>> readings;
+    for (const QString &path : {chosen.path(), brought, found})
+        readings.push_back(std::make_unique<FileReading>(path, FileReading::Library::Sound));
+    FileReading::keepRecord();
+    const auto look = [&] {
+        std::thread([&] { MemoImport::importInbox(list); }).join();
+        list->updateAndAddRecordingsForReferenceLocations();
+        finishMemoWork();
+    };
+    // Other tests have left files there.
+    const auto memos = [&] {
+        return std::ranges::count_if(std::array{u"Chosen.m4a"_s, u"Brought.m4a"_s, u"Found.m4a"_s},
+            [&](const QString &name) { return list->recordingForFileName(name) != nullptr; });
+    };
+    look();
+    EXPECT_EQ(memos(), 0);
+    const QStringList waiting = FileReading::waiting();
+    EXPECT_EQ(waiting.size(), 3);
+    for (const QString &path : waiting)
+        FileReading::stopWaiting(path);
+    look();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return memos() == 3 && notes.keys().isEmpty(); }, 60));
+    finishMemoWork();
+    FileReading::closeRecord();
 }
 
 TEST_F(MemoImportTest, MakesNoMemoOfACopyThatWasCutOff) {
