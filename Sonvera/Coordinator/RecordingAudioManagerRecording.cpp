@@ -34,12 +34,13 @@ constexpr double MostTimeToNote = 30;
 constexpr double Faintest = 0.001;
 constexpr int Attempts = 3;
 
-/// Notes where a take into a file of the memo begins that was recorded into before, or is to be.
-void locate(RecordingTake &take, const Recording &recording) {
+/// Notes where a take into a file of the memo begins that was recorded into before, or is to be. False where
+/// the memo has nothing of that file.
+bool locate(RecordingTake &take, const Recording &recording) {
     take.recordingDuration = take.lengthInFile = recording.duration();
     take.positionOfFile = take.offsetInFile = 0;
     if (take.isOwnFile)
-        return;
+        return true;
     const EditList editList = recording.sourceFileDescriptions();
     qsizetype index = editList.size() - 1;
     while (index > 0 && editList[index].file.lastPathComponent() != take.fileName)
@@ -48,6 +49,7 @@ void locate(RecordingTake &take, const Recording &recording) {
     take.positionOfFile = editList.startOf(index);
     take.offsetInFile = part.from;
     take.lengthInFile = part.length.value_or(0);
+    return part.file && part.file.lastPathComponent() == take.fileName;
 }
 
 /// "Room 12" with the number 12 is "Room"; with any other number, the 12 belongs to the title.
@@ -155,7 +157,9 @@ void RecordingAudioManager::followTake() {
     if (m_file->take.isOwnFile)
         return;
     RecordingTake now = m_file->take;
-    locate(now, *m_recording);
+    // One that has brought nothing has lost its place.
+    if (!locate(now, *m_recording))
+        return;
     const double added = now.positionOfFile - m_file->take.positionOfFile;
     m_file->take.positionOfFile += added;
     m_file->take.recordingDuration += added;

@@ -211,8 +211,9 @@ void saveKeptBookmarks(const Recording::Pointer &recording) {
     });
 }
 
-bool finishNow(
-    const Recording::Pointer &recording, const RecordingTake &take, double *end, Error *lackOfRoom) {
+/// Tells where the take ends, unless that is where it ended before.
+bool finishNow(const Recording::Pointer &recording, const RecordingTake &take, std::optional<double> *end,
+    Error *lackOfRoom) {
     const MemoFileLock::Hold hold = take.isOwnFile ? recording->fileLock()->take() : MemoFileLock::Hold();
     if (take.isOwnFile)
         recording->followRename();
@@ -235,7 +236,10 @@ bool finishNow(
         return false;
     // Recognizers write the same notes there.
     queue()->sync([&] { MissingWords::takeWasPlaced(take, edit); });
-    *end = edit.position + edit.insertedLength;
+    if (edit != RecordingEdit())
+        *end = edit.position + edit.insertedLength;
+    else if (*duration == 0)
+        *end = take.position();
     const QString path = fileOf(*recording, take).path();
     if (!take.isOwnFile && QFile::exists(path) && isWithoutSound(path))
         FileManager::defaultManager().removeItem(path);
@@ -272,13 +276,9 @@ void finishTakes(
     });
     std::optional<double> lastEnd;
     Error lackOfRoom;
-    for (const RecordingTake &take : std::as_const(takes)) {
-        double end = 0;
-        if (take.recordingUid != uid || !finishNow(recording, take, &end, &lackOfRoom))
-            continue;
-        lastEnd = end;
-        recording->queueFileInfoDataRecalculation();
-    }
+    for (const RecordingTake &take : std::as_const(takes))
+        if (take.recordingUid == uid && finishNow(recording, take, &lastEnd, &lackOfRoom))
+            recording->queueFileInfoDataRecalculation();
     if (isFirstTry && lackOfRoom)
         UserAlert::ofFailure(localizedText(u"RecordingNotCompleted"_s), lackOfRoom).present();
     if (lastEnd && tell)

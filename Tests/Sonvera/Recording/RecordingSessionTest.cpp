@@ -118,6 +118,27 @@ TEST_F(RecordingSessionTest, LetsNoOldSoundGoForAMediaKey) {
     expectSound(*memo, {{300, 1}, {500, 1}, {300, 1}, {700, 1}, {900, 1}, {300, 1}});
 }
 
+TEST_F(RecordingSessionTest, StaysWhereATakeHasBroughtNothing) {
+    UserDefaults::setAlwaysOverwriteAudio(true);
+    const auto memo = session->beginNew();
+    const auto take = [&](double tone, double seconds) {
+        frequency = tone;
+        session->record();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(seconds);
+        session->starter()->stop();
+    };
+    take(300, 4);
+    coordinator->setPosition(2);
+    // As a double click does.
+    take(500, 0);
+    EXPECT_NEAR(coordinator->position(), 2, 0.01);
+    take(500, 1);
+    UserDefaults::setAlwaysOverwriteAudio(false);
+    finish();
+    expectSound(*memo, {{300, 2}, {500, 1}, {300, 1}});
+}
+
 TEST_F(RecordingSessionTest, StopsWhatIsOnlyAboutToBegin) {
     for (const auto mode : {TakeStarter::BySound, TakeStarter::ByTimer, TakeStarter::AtOnce}) {
         SCOPED_TRACE(mode);
