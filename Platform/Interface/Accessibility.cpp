@@ -5,11 +5,13 @@
 #include "Platform/Interface/NavigationBar.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/TableAccessible.h"
+#include "Platform/Interface/TextFieldAccessible.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QAccessibleWidget>
 #include <QApplication>
+#include <QLineEdit>
 #include <QPointer>
 
 namespace {
@@ -147,6 +149,8 @@ QAccessibleInterface *makeInterface(const QString &, QObject *object) {
         return new QAccessibleWidget(bar, QAccessible::ToolBar);
     if (auto *bar = dynamic_cast<Toolbar *>(object))
         return new QAccessibleWidget(bar, QAccessible::ToolBar);
+    if (auto *field = dynamic_cast<QLineEdit *>(object))
+        return makeTextFieldInterface(field);
     return makeTableInterface(object);
 }
 

@@ -5,6 +5,7 @@
 
 #include "Tests/Support/InterfaceTest.h"
 
+#include <QAccessible>
 #include <QClipboard>
 #include <QMenu>
 #include <QScrollBar>
@@ -292,6 +293,20 @@ TEST_F(TextFieldTest, FollowsTheDesktopIntoTheDark) {
         settle();
         EXPECT_EQ(field->palette().color(QPalette::Text), Theme::color(Theme::Color::Label));
     }
+}
+
+// Orca reads as far as the last stretch of equal looks goes.
+TEST_F(TextFieldTest, IsReadToItsLastCharacter) {
+    auto *field = new TextField;
+    show(field);
+    field->setText("10.0.0.12");
+    auto *text = QAccessible::queryAccessibleInterface(field)->textInterface();
+    int start = -1, end = -1;
+    text->attributes(3, &start, &end);
+    EXPECT_EQ(text->text(start, end), "10.0.0.12");
+    EXPECT_EQ(text->offsetAtPoint(text->characterRect(4).center()), 4);
+    field->setEchoMode(QLineEdit::Password);
+    EXPECT_EQ(text->text(start, end), QString());
 }
 
 } // namespace
