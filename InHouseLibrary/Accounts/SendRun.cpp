@@ -16,6 +16,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Optional/EDAMNoteStore.h"
 
+#include <QElapsedTimer>
 #include <QSet>
 
 #include <mutex>
@@ -51,11 +52,15 @@ bool isGone(const Error &error) {
 /// At what a note has.
 constexpr int MostLooks = 3;
 
+/// In seconds. Items are made ready ahead of their turn only while that comes so soon that nobody changes
+/// them until then.
+constexpr double longestAhead = 0.5;
+
 /// In seconds. A server that doesn't answer one question by then wouldn't take a file.
 constexpr double longestLook = 10;
 
-/// Those that servers have refused last, since the program's start: whoever tries them again and again is shut
-/// out.
+/// Those that servers have refused last, since the program's start: whoever tries them again and again is
+/// shut out.
 class RefusedLogins {
 public:
     static RefusedLogins &shared() {
@@ -158,8 +163,11 @@ void SendRun::run() {
 void SendRun::send() {
     const QString destination =
         KTUISendSelectorViewController::sendURLString({.addresses = m_account->identifier()});
+    // Most of the time, they wait for the disk.
+    const auto queueing = DispatchQueue::concurrent(u"Items to send"_s, 16);
     for (const auto &item : m_request.items)
-        item->didQueue(destination, {});
+        queueing->async([&] { item->didQueue(destination, {}); });
+    queueing->drain();
     // The passwords may have to be unlocked first.
     if (m_account->isCredentialPending())
         KTACAccountStore::sharedStore()->accounts();
@@ -180,15 +188,32 @@ void SendRun::send() {
             return makeNote();
         m_progresses.last()->setProgressFailedWithError(obstacle);
     }
-    const auto ending = DispatchQueue::serial(u"After sending"_s);
+    const auto preparing = DispatchQueue::serial(u"Before sending"_s),
+               ending = DispatchQueue::serial(u"After sending"_s);
     std::vector<std::function<void()>> failures;
+    std::shared_ptr<Turn> next;
+    bool isQuick = false;
     for (qsizetype i = 0; i < m_request.items.size(); ++i) {
-        // Keeps the item's progress from ending between two files.
-        const Progress waiting = m_progresses[i]->addSyncSubprogress();
-        Error error = obstacle;
-        const SendItem::Contents contents = obstacle ? SendItem::Contents() : contentsOf(i, &error);
-        const bool hasArrived = !contents.files.isEmpty() && sendContents(i, contents, &error);
+        const auto turn = next ? std::exchange(next, nullptr) : newTurn(i);
+        turn->hasCome.signal();
+        preparing->drain();
+        Error &error = turn->error;
+        if (obstacle || !turn->isReady || m_progresses[i]->isCanceled()) {
+            turn->contents = {};
+            error = obstacle;
+            if (!obstacle)
+                turn->contents = contentsOf(i, &error);
+        }
         const bool isLast = i + 1 == m_request.items.size();
+        // What an earlier run has sent of an item may be told from its first contents only.
+        if (isQuick && !isLast && !m_request.items[i + 1]->isResumed()) {
+            next = newTurn(i + 1);
+            preparing->async([this, i, next] { prepare(i + 1, *next); });
+        }
+        QElapsedTimer sending;
+        sending.start();
+        const bool hasArrived = !turn->contents.files.isEmpty() && sendContents(i, turn->contents, &error);
+        isQuick = hasArrived && !sending.hasExpired(qint64(longestAhead * 1000));
         if (!hasArrived && !obstacle && isInTheWayOfAll(error, isLast))
             obstacle = error;
         if (!hasArrived && m_progresses[i]->isCanceled())
@@ -196,14 +221,14 @@ void SendRun::send() {
         if (!obstacle) {
             // The next item goes while this one is told.
             ending->drain();
-            ending->async(
-                [this, i, waiting, contents, hasArrived, error] { end(i, waiting, hasArrived, error); });
+            ending->async([this, i, turn, hasArrived] { end(i, turn->waiting, hasArrived, turn->error); });
             continue;
         }
         m_request.items[i]->didSend(false, error);
         // Who tells the user asks the item first.
-        failures.push_back(
-            [waiting, error, item = m_request.items[i]] { waiting->setProgressFailedWithError(error); });
+        failures.push_back([waiting = turn->waiting, error, item = m_request.items[i]] {
+            waiting->setProgressFailedWithError(error);
+        });
     }
     ending->drain();
     // At once, so that the user is told of all together.
@@ -211,6 +236,20 @@ void SendRun::send() {
         for (const auto &fail : failures)
             fail();
     });
+}
+
+std::shared_ptr<SendRun::Turn> SendRun::newTurn(qsizetype index) const {
+    const auto turn = std::make_shared<Turn>();
+    turn->waiting = m_progresses[index]->addSyncSubprogress();
+    return turn;
+}
+
+void SendRun::prepare(qsizetype index, Turn &turn) {
+    turn.contents = contentsOf(index, &turn.error);
+    // Copies of large memos may fill the disk, and a memo whose file is held can't be saved.
+    turn.isReady = turn.hasCome.wait(longestAhead);
+    if (!turn.isReady)
+        turn.contents = {};
 }
 
 bool SendRun::isInTheWayOfAll(const Error &error, bool isLast) const {

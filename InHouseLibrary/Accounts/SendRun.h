@@ -7,9 +7,10 @@
 
 class KTNSFileManager;
 
-/// Sends items to one account, one file after the other. Meanwhile the last item may be told that it has
-/// arrived. Where the server refuses the login, the user may repair the account, which then is the one for
-/// the rest. Where it stays refused, or the server can't be reached at all, nothing else is tried.
+/// Sends items to one account, one file after the other. Meanwhile the next item may be made ready, and the
+/// last one be told that it has arrived. Where the server refuses the login, the user may repair the account,
+/// which then is the one for the rest. Where it stays refused, or the server can't be reached at all, nothing
+/// else is tried.
 class SendRun {
 public:
     /// One progress for each item, and one more for a note.
@@ -32,10 +33,23 @@ private:
         bool isThere, isSpare;
         Progress progress, itemProgress;
     };
+    /// One item, from before it is sent until it has been told of the end.
+    struct Turn {
+        /// Keeps the item's progress from ending between two files.
+        Progress waiting;
+        SendItem::Contents contents;
+        Error error;
+        /// Ahead of its turn, and not too long.
+        bool isReady = false;
+        Semaphore hasCome;
+    };
     /// Whether the server has a file already.
     enum class Presence { Unknown, Same, Other };
 
     void send();
+    std::shared_ptr<Turn> newTurn(qsizetype index) const;
+    /// Ahead of its turn. Waits for that a while.
+    void prepare(qsizetype index, Turn &turn);
     /// No files on failure.
     SendItem::Contents contentsOf(qsizetype index, Error *error);
     bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);

@@ -62,6 +62,32 @@ private:
     inline static int count = 0;
 };
 
+/// One text for all, as it is when their contents are asked for.
+class Draft : public SendItem {
+public:
+    void init(const QString &name) { m_name = name; }
+    QString name() const override { return m_name; }
+    Contents contents(const KTNSProgress::Pointer &, Error *) override {
+        const QString file = Containers::documents() + "/draft" + m_name;
+        files().writeFile(text, file);
+        return {m_name, {{Url::fromFilePath(file, false)}},
+            std::shared_ptr<const void>(this, [this](const void *) { wasLetGo.signal(); })};
+    }
+    void willSend(const QString &) override {
+        if (onTheWay)
+            onTheWay();
+    }
+    void didSend(bool hasArrived, const Error &) override { arrivals << hasArrived; }
+
+    std::function<void()> onTheWay;
+    Semaphore wasLetGo;
+    inline static QByteArray text;
+    inline static QList<bool> arrivals;
+
+private:
+    QString m_name;
+};
+
 /// A note service in memory.
 class Notes : public KTNSFileManager, public NoteStore {
 public:
@@ -302,6 +328,28 @@ TEST_F(SendFilesTest, TriesNothingElseWhereItWouldBeInVain) {
     ASSERT_TRUE(wait(progresses));
     settle();
     EXPECT_FALSE(screen->presentedViewController());
+}
+
+// The third is made ready while the second is sent.
+TEST_F(SendFilesTest, SendsWhatHasChangedBeforeItsTurn) {
+    const QList<std::shared_ptr<Draft>> drafts{make<Draft>("1"), make<Draft>("2"), make<Draft>("3")};
+    const SendRequest request{.account = account(), .items = {drafts.begin(), drafts.end()}};
+    Draft::text = "old";
+    drafts[1]->onTheWay = [&] {
+        // On a busy machine it may not be made ready ahead.
+        drafts[2]->wasLetGo.wait(3);
+        Draft::text = "new";
+    };
+    ASSERT_TRUE(wait(Selector::sendToServer(request, nullptr)));
+    EXPECT_EQ(arrived("2"), "old");
+    EXPECT_EQ(arrived("3"), "new");
+
+    Draft::arrivals.clear();
+    drafts[1]->onTheWay = [&] { files().writeFile("", server.storeFolder() + "/../digest.users"); };
+    const auto progresses = Selector::sendToServer(request, nullptr);
+    ASSERT_TRUE(wait(progresses));
+    EXPECT_EQ(Draft::arrivals, QList({true, false, false}));
+    EXPECT_TRUE(progresses[2]->error().is(UrlErrorDomain, UrlError::UserAuthenticationRequired));
 }
 
 TEST_F(SendFilesTest, LeavesOutWhatIsCancelled) {
