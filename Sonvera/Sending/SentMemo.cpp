@@ -13,6 +13,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Sending/FinishedMemo.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoResources.h"
 #include "SonveraShared/Model/SentState.h"
@@ -78,6 +79,10 @@ Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error
         files.copy = KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(place);
         Error problem;
         if (manager.copyItem(place.path(), files.copy.path(), &problem)) {
+            // Whoever gets it hasn't sent it.
+            if (recording->downloaded())
+                RecordingFile::recordingFileWithURL(files.copy)
+                    ->saveMetadata({{Recording::downloadedKey, false}});
             // With the memo's date it would pass for one that an earlier run has left.
             manager.setAttributes(
                 {{FileAttribute::modificationDate, QVariant::fromValue(Date::now())}}, files.copy.path());

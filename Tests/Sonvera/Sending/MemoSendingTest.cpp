@@ -15,6 +15,7 @@
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/Coordinator/SimulatedRecognizer.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -241,6 +242,13 @@ TEST_F(MemoSendingTest, SendsAMemoAgainOnlyIfItHasChanged) {
         }
         EXPECT_TRUE(arrived(memo->title() + u'.' + format) == first);
         EXPECT_GT(arrived(memo->title() + u" 2."_s + format).size(), first.size());
+
+        // Whoever gets it next hasn't sent it.
+        const QString file = server.storeFolder() + u'/' + memo->title() + u'.' + format;
+        ASSERT_TRUE(QFile::remove(file));
+        send({memo});
+        const auto sent = RecordingFile::recordingFileWithURL(Url::fromFilePath(file, false));
+        EXPECT_FALSE(sent->loadMetadataAndReturnError().value(Recording::downloadedKey).toBool());
     }
 }
 
