@@ -281,7 +281,7 @@ void FileListViewController::focusStart() {
     if (!elementsArray().isEmpty())
         return focusList();
     QWidget *record = m_wideButton->isHidden() ? static_cast<QWidget *>(m_roundButton) : m_wideButton;
-    record->setFocus(Qt::OtherFocusReason);
+    record->setFocus(showsFocus(QApplication::focusWidget()) ? Qt::TabFocusReason : Qt::MouseFocusReason);
 }
 
 // What plays and records

@@ -2,6 +2,8 @@
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/Button.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/TableView.h"
@@ -137,6 +139,15 @@ TEST_F(RootViewControllerManagerTest, ANewMemoComesIntoViewInTheListOnly) {
     const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
     ASSERT_TRUE(question);
     EXPECT_TRUE(question->message().contains(u"“Shown”")) << qPrintable(question->message());
+}
+
+TEST_F(RootViewControllerManagerTest, TheFirstScreenShowsTheKeyboardsPlaceOnlyToWhoUsesIt) {
+    screens->memosDidLoad();
+    screens->focusStart();
+    auto *record = dynamic_cast<Button *>(QApplication::focusWidget());
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->currentTitle(), u"Record");
+    EXPECT_FALSE(showsFocus(record));
 }
 
 TEST_F(RootViewControllerManagerTest, TheKeyboardGoesAlongFromColumnToColumn) {
