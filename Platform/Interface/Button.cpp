@@ -1,6 +1,7 @@
 #include "Platform/Interface/Button.h"
 
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Hover.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/TextScale.h"
 
@@ -98,6 +99,10 @@ void Button::openMenu() {
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     m_menu(*menu);
+    connect(menu, &QMenu::aboutToHide, this, [this] {
+        if (!rect().contains(mapFromGlobal(QCursor::pos())))
+            Hover::forget(this);
+    });
     menu->popup(mapToGlobal(groundRect().bottomLeft().toPoint() + QPoint(0, 4)));
 }
 

@@ -33,3 +33,8 @@ void Hover::watch() {
 bool Hover::isAt(const QWidget *widget) {
     return widget->underMouse() && !wasFinger;
 }
+
+void Hover::forget(QWidget *widget) {
+    widget->setAttribute(Qt::WA_UnderMouse, false);
+    widget->update();
+}

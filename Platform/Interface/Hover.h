@@ -8,4 +8,6 @@ struct Hover {
     /// From now on, for the whole program.
     static void watch();
     static bool isAt(const QWidget *widget);
+    /// After a menu, which Qt doesn't take for a place that the mouse has gone to.
+    static void forget(QWidget *widget);
 };

@@ -1,6 +1,7 @@
 #include "Platform/Interface/TableGestures.h"
 
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/Hover.h"
 #include "Platform/Interface/InterfaceText.h"
 
 #include <QMouseEvent>
@@ -170,10 +171,8 @@ void TableGestures::cancel() {
 
 void TableGestures::forgetHover() {
     for (const auto &[path, cell] : m_table->m_cells) {
-        if (!cell->underMouse())
-            continue;
-        cell->setAttribute(Qt::WA_UnderMouse, false);
-        cell->update();
+        if (cell->underMouse())
+            Hover::forget(cell);
     }
 }
 
