@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/ActivityIndicator.h"
@@ -157,7 +158,8 @@ void FileSelectorViewController::show(const std::shared_ptr<KTNSProgress> &progr
         return;
     m_progress.reset();
     m_listing = listing;
-    tableView()->setFooterView(nullptr);
+    const bool isEmpty = !listing.error && listing.items.isEmpty();
+    tableView()->setFooterView(isEmpty ? KTUILabel::forEmptyList(localizedText("Import-NoFiles")) : nullptr);
     tableView()->reloadData();
     const auto count = std::count_if(
         listing.items.begin(), listing.items.end(), [](const Item &item) { return !item.isFolder; });
@@ -190,7 +192,7 @@ TableViewCell *FileSelectorViewController::cellForRow(TableView *table, const In
     cell->setDetailText(item.isFolder ? QString() : detailsOf(item.file));
     if (item.isFolder)
         cell->setAccessibleName(format(localizedText("Import-Folder"), item.file.name));
-    cell->setIcon(item.isFolder ? u"folder"_s : QString());
+    cell->setIcon(item.isFolder ? u"folder"_s : QString(), Theme::Color::SecondaryLabel);
     cell->setEditingAccessory(
         item.isFolder ? TableViewCell::Accessory::Disclosure : TableViewCell::Accessory::None);
     return cell;
@@ -202,11 +204,6 @@ QVariant FileSelectorViewController::elementForRow(TableView *, const IndexPath 
 
 QString FileSelectorViewController::titleForHeader(TableView *, int) {
     return m_listing.error ? accountErrorText(m_listing.error) : QString();
-}
-
-QString FileSelectorViewController::titleForFooter(TableView *, int) {
-    const bool isEmpty = !m_progress && !m_listing.error && m_listing.items.isEmpty();
-    return isEmpty ? localizedText("Import-NoFiles") : QString();
 }
 
 int FileSelectorViewController::heightForRow(TableView *, const IndexPath &path) {

@@ -28,7 +28,6 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *, const IndexPath &path) override;
     QString titleForHeader(TableView *, int section) override;
-    QString titleForFooter(TableView *, int section) override;
     int heightForRow(TableView *, const IndexPath &path) override;
     bool shouldIndentWhileEditing(TableView *, const IndexPath &path) override;
     EditingStyle editingStyleForRow(TableView *, const IndexPath &) override { return EditingStyle::None; }

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -75,6 +76,9 @@ void LostPicturesViewController::setLostPictures(const std::optional<QStringList
     m_lostPictures = paths;
     // What couldn't be read may be readable now.
     m_pictures.removeIf([](const auto &picture) { return picture.value().isNull(); });
+    const bool isEmpty = paths && paths->isEmpty() && m_problem.isEmpty();
+    tableView()->setFooterView(
+        isEmpty ? KTUILabel::forEmptyList(localizedText("LostPictures-None")) : nullptr);
     tableView()->reloadData();
 }
 
@@ -113,9 +117,7 @@ void LostPicturesViewController::showPicture(const QString &path) {
 }
 
 QString LostPicturesViewController::titleForFooter(TableView *, int) {
-    if (!m_lostPictures)
-        return {};
-    return m_problem.isEmpty() && m_lostPictures->isEmpty() ? localizedText("LostPictures-None") : m_problem;
+    return m_lostPictures ? m_problem : QString();
 }
 
 void LostPicturesViewController::didSelectRow(TableView *table, const IndexPath &path) {
