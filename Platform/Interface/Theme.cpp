@@ -137,6 +137,8 @@ double &scaleOfGivenFonts() {
     return scale;
 }
 
+constexpr const char *usualAndGivenSize = "usualAndGivenSize";
+
 /// Widgets that were given a font of the interface keep it, whatever the application has now.
 void renewGivenFonts(const QString &formerFamily, double formerScale) {
     for (QWidget *widget : QApplication::allWidgets()) {
@@ -144,8 +146,13 @@ void renewGivenFonts(const QString &formerFamily, double formerScale) {
         if (!widget->testAttribute(Qt::WA_SetFont) || given.family() != formerFamily ||
             given.pixelSize() <= 0)
             continue;
+        // Large texts don't grow without end, so that the size can't tell what it was before.
+        const QPointF last = widget->property(usualAndGivenSize).toPointF();
         const bool isScaled = formerScale < 1 || given.pixelSize() <= LargeText;
-        widget->setFont(font(given.pixelSize() / (isScaled ? formerScale : 1), given.weight()));
+        const double usual =
+            last.y() == given.pixelSize() ? last.x() : given.pixelSize() / (isScaled ? formerScale : 1);
+        widget->setFont(font(usual, given.weight()));
+        widget->setProperty(usualAndGivenSize, QPointF(usual, widget->font().pixelSize()));
     }
 }
 

@@ -6,6 +6,8 @@
 
 #include "Tests/Support/InterfaceTest.h"
 
+#include <QMenu>
+
 namespace {
 
 const std::pair<unsigned, const char *> names[] = {{Control::TouchDown, "down"},
@@ -71,6 +73,18 @@ TEST_F(ControlTest, ALiftedFingerLeavesNothingGrey) {
     EXPECT_TRUE(button->isHovered());
 }
 
+TEST_F(ControlTest, AMenuLeavesNothingGrey) {
+    auto *button = new Button("Add");
+    button->setMenu([](QMenu &menu) { menu.addAction(u"Files"_s); });
+    show(button);
+    QTest::mouseClick(button, Qt::LeftButton);
+    // With X11, the mouse leaves the menu alone.
+    button->setAttribute(Qt::WA_UnderMouse);
+    QCursor::setPos(button->mapToGlobal(button->rect().center() + QPoint(0, 200)));
+    button->findChild<QMenu *>()->close();
+    EXPECT_FALSE(button->isHovered());
+}
+
 TEST_F(ControlTest, TheMouseHidesWhereTheKeyboardIs) {
     auto *first = new Button("First"), *second = new Button("Second");
     second->move(0, 100);
@@ -85,15 +99,17 @@ TEST_F(ControlTest, TheMouseHidesWhereTheKeyboardIs) {
 }
 
 TEST_F(ControlTest, GivenFontsFollowTheDesktop) {
-    auto *button = new Button("Record");
-    button->setFont(Theme::font(Theme::TextStyle::BarTitle));
-    show(button);
-    Theme::setTextScale(1.5);
-    Theme::setAppearance({.fontFamily = "Serif"});
-    EXPECT_EQ(button->font(), Theme::font(Theme::TextStyle::BarTitle));
-    Theme::setTextScale(1);
-    Theme::setAppearance({});
-    EXPECT_EQ(button->font().pixelSize(), 17);
+    for (const auto style : {Theme::TextStyle::BarTitle, Theme::TextStyle::MessageTitle}) {
+        auto *button = new Button("Record");
+        button->setFont(Theme::font(style));
+        show(button);
+        Theme::setTextScale(1.5);
+        Theme::setAppearance({.fontFamily = "Serif"});
+        EXPECT_EQ(button->font(), Theme::font(style));
+        Theme::setTextScale(1);
+        Theme::setAppearance({});
+        EXPECT_EQ(button->font(), Theme::font(style));
+    }
 }
 
 TEST_F(ControlTest, AHandlerMayDeleteItsControl) {
