@@ -145,6 +145,12 @@ void drawFocusRing(QPainter &painter, const QRectF &rect, double radius, Theme::
     painter.restore();
 }
 
+void drawCaret(QPainter &painter, const QRect &place) {
+    constexpr int Width = 2;
+    painter.fillRect(
+        QRect(place.left(), place.top(), Width, place.height()), Theme::color(Theme::Color::Accent));
+}
+
 void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &interfaceImage) {
     const QImage &image = interfaceImage.image(Theme::isDark());
     if (image.isNull() || rect.isEmpty())

@@ -33,5 +33,9 @@ void fillRounded(QPainter &painter, const QRectF &rect, double radius, const QCo
 void drawFocusRing(
     QPainter &painter, const QRectF &rect, double radius, Theme::Color color = Theme::Color::Accent);
 
+/// The caret of a text, at the place that Qt gives it. It takes the place of Qt's own, which can have no
+/// colour.
+void drawCaret(QPainter &painter, const QRect &place);
+
 /// The picture of the present appearance, drawn out to fill `rect`.
 void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &image);

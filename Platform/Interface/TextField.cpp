@@ -355,6 +355,12 @@ void TextField::paintEvent(QPaintEvent *event) {
     }
     if (m_isEditing || displayText().isEmpty()) {
         QLineEdit::paintEvent(event);
+        if (hasFocus() && !isReadOnly()) {
+            // What Qt calls the caret's place has room around it.
+            constexpr int Before = 5;
+            QPainter painter(this);
+            drawCaret(painter, cursorRect().adjusted(Before, 0, 0, -1));
+        }
         return;
     }
     // QLineEdit would cut a long text off.

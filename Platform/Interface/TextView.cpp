@@ -1,5 +1,6 @@
 #include "Platform/Interface/TextView.h"
 
+#include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/TextTouch.h"
 #include "Platform/Interface/Theme.h"
@@ -120,7 +121,16 @@ QSize TextView::minimumSizeHint() const {
 }
 
 void TextView::paintEvent(QPaintEvent *event) {
+    // Only while it paints: where the caret has no width, Qt leaves it behind when it moves.
+    auto *layout = document()->documentLayout();
+    const QVariant caretWidth = layout->property("cursorWidth");
+    layout->setProperty("cursorWidth", 0);
     QTextEdit::paintEvent(event);
+    layout->setProperty("cursorWidth", caretWidth);
+    if (hasFocus() && !isReadOnly()) {
+        QPainter painter(viewport());
+        drawCaret(painter, cursorRect());
+    }
     if (placeholderText().isEmpty() || !document()->isEmpty() ||
         !document()->firstBlock().layout()->preeditAreaText().isEmpty())
         return;
