@@ -72,7 +72,10 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     load(first, Mode::RecordingMode);
     for (const bool begins : {true, false}) {
         UserDefaults::setRemoteDoublePlayStartsNewRecording(begins);
-        EXPECT_EQ(playerctl({u"status"_s}), begins ? u"Paused" : u"No players found");
+        // The setting is heard of a little later.
+        EXPECT_TRUE(wait([&] {
+            return playerctl({u"status"_s}) == (begins ? u"Paused"_s : u"No players found"_s);
+        })) << begins;
     }
     for (const auto &memo : {second, first}) {
         load(memo, Mode::RecordingMode);
