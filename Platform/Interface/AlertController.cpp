@@ -18,8 +18,7 @@
 const QString AlertAction::enabledKey = u"enabled"_s;
 
 namespace {
-constexpr int Width = 340, LeastWidth = 160, WidthWithView = 414, Margin = 20, ActionHeight = 44,
-              RingMargin = 4;
+constexpr int Width = 340, LeastWidth = 160, LargeWidth = 414, Margin = 20, ActionHeight = 44, RingMargin = 4;
 constexpr int MaximumImageHeight = 160;
 
 class Panel : public QWidget {
@@ -202,12 +201,14 @@ QWidget *AlertController::loadView() {
     auto *column = new QVBoxLayout(panel);
     column->setSpacing(0);
     const QWidget *window = Window::keyWindow();
+    // Shorter texts are lower.
+    const bool isLow = window && window->height() < Theme::CompactHeight;
     const int width = std::clamp(window ? window->width() - 2 * Theme::OuterMargin : Width, LeastWidth,
-        m_titleView ? WidthWithView : Width);
+        m_titleView || isLow ? LargeWidth : Width);
     // Buttons reach a little beyond their grounds.
     const int side = Margin - RingMargin, end = Margin - 2 * RingMargin;
     auto *head = makeHead();
-    column->setContentsMargins(side, head ? Margin + 4 : end, side, end);
+    column->setContentsMargins(side, head ? Margin + (isLow ? 0 : 4) : end, side, end);
     if (head) {
         column->addWidget(new ScrollingPart(head, width - 2 * side));
         column->addSpacing(Margin + 2 - RingMargin);

@@ -134,7 +134,7 @@ QRect PresentationHost::panelRect() const {
         size = usualSize(m_style);
     if (m_style == Presentation::Style::Popover)
         return popoverRect(size);
-    const int margin = height() < Theme::TypingHeight ? LeastMargin : Theme::OuterMargin;
+    const int margin = height() < Theme::CompactHeight ? LeastMargin : Theme::OuterMargin;
     const int lowest = height() - std::max(presentation->bottomMargin(), margin);
     size = size.boundedTo(QSize(width() - 2 * Theme::OuterMargin, lowest - margin));
     return {QPoint((width() - size.width()) / 2,
