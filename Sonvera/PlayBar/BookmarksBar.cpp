@@ -84,7 +84,13 @@ void BookmarksBar::showState() {
 }
 
 QSize BookmarksBar::sizeHint() const {
-    return {4 * Theme::TouchSize, Theme::TouchSize};
+    return {(m_next->isHidden() ? 2 : 4) * Theme::TouchSize, Theme::TouchSize};
+}
+
+void BookmarksBar::setShowsNeighbours(bool shows) {
+    m_previous->setVisible(shows);
+    m_next->setVisible(shows);
+    layOut();
 }
 
 void BookmarksBar::paintEvent(QPaintEvent *) {
@@ -93,6 +99,12 @@ void BookmarksBar::paintEvent(QPaintEvent *) {
 }
 
 void BookmarksBar::resizeEvent(QResizeEvent *) {
+    layOut();
+}
+
+void BookmarksBar::layOut() {
     const int margin = std::min(12, (width() - sizeHint().width()) / 2);
-    layOutEvenly({m_list, m_previous, m_addWithPopup, m_next}, rect().adjusted(margin, 0, -margin, 0));
+    QList<QWidget *> buttons{m_list, m_previous, m_addWithPopup, m_next};
+    buttons.removeIf([](const QWidget *button) { return button->isHidden(); });
+    layOutEvenly(buttons, rect().adjusted(margin, 0, -margin, 0));
 }

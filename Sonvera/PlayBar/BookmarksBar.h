@@ -13,6 +13,8 @@ class BookmarksBar : public QWidget {
 public:
     explicit BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);
     void showState();
+    /// Without the buttons for the one before and after, it's half as wide.
+    void setShowsNeighbours(bool shows);
     QSize sizeHint() const override;
 
 protected:
@@ -20,6 +22,7 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
+    void layOut();
     void addBookmark(double secondsBack);
     /// To a screen reader: where a skip has led.
     void sayPosition() const;

@@ -27,6 +27,8 @@
 
 namespace {
 constexpr int WideWidth = 860;
+// Below it, one row would leave the slider too short to find a place.
+constexpr int LowWidth = 640;
 constexpr int OneRowHeight = 72, TwoRowsHeight = 111, OpenHeight = 226;
 constexpr int RedLineHeight = 3;
 // A press on the bar's ground that is held so long brings up the settings of logs.
@@ -177,7 +179,7 @@ PlayBar::Form PlayBar::formFor(int width) const {
         return Form::Narrow;
     if (width >= WideWidth)
         return Form::Wide;
-    return window()->height() < Theme::CompactHeight ? Form::Low : Form::Medium;
+    return width >= LowWidth && window()->height() < Theme::CompactHeight ? Form::Low : Form::Medium;
 }
 
 int PlayBar::heightForWidth(int width) const {
@@ -225,6 +227,7 @@ void PlayBar::layOut() {
     m_chevron->setVisible(form == Form::Narrow);
     m_previous->setVisible(form != Form::Low);
     m_next->setVisible(form != Form::Low);
+    m_bookmarks->setShowsNeighbours(form != Form::Low);
     m_bookmarks->setVisible(showsAll);
     // It rests while the meters need its place.
     m_speed->setVisible(showsAll && !(form == Form::Low && m_coordinator->isOpenForRecording()));

@@ -38,7 +38,7 @@ private:
     enum class Form {
         Narrow, ///< The slider above the buttons; the rest below, when open.
         Medium, ///< The slider above all buttons.
-        Low,    ///< One row without the neighbours, whom the list shows.
+        Low,    ///< One row without buttons to neighbours, which lists show.
         Wide,   ///< One row.
     };
     Form formFor(int width) const;

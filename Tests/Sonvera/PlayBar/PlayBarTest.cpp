@@ -222,6 +222,16 @@ TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
     EXPECT_GT(fits(), 200);
     EXPECT_NE(control("Add bookmark"), nullptr);
     EXPECT_EQ(KT_bottomLayoutGuide(*overlay), 0);
+    // A phone that lies on its side has room for what is needed most, and none above its keyboard.
+    hands.window->resize(720, 330);
+    settle();
+    EXPECT_EQ(fits(), 72);
+    EXPECT_EQ(enabled(), QStringList({"Back 15 seconds", "Play", "Forward 15 seconds", "Position",
+                             "Bookmarks", "Add bookmark", "Speed 1×"}));
+    hands.window->resize(720, 190);
+    settle();
+    EXPECT_EQ(fits(), 0);
+    EXPECT_EQ(enabled(), QStringList());
 }
 
 TEST_F(PlayBarTest, ALongPressShowsTheSettingsOfLogs) {
