@@ -275,26 +275,21 @@ PresentationHost *PresentationHost::hostBelow() const {
     return below;
 }
 
-QPainterPath PresentationHost::darkened() const {
-    QPainterPath path;
-    const auto *below = hostBelow();
-    if (!below || below->m_isFilled || below->m_style == Presentation::Style::Popover) {
-        path.addRect(rect());
-        return path;
-    }
-    if (!(isSheet() && below->isSheet()))
-        path.addRoundedRect(below->m_panel->geometry(), Theme::SheetRadius, Theme::SheetRadius);
-    if (const QRegion taken = below->mask(); !taken.isEmpty())
-        path.addRegion(QRegion(rect()) - taken);
-    return path;
-}
-
 void PresentationHost::paintGround(QPainter &painter) const {
     if (m_style != Presentation::Style::Popover || m_isFilled) {
         QColor overlay = Theme::color(Theme::Color::DisablingOverlay);
         overlay.setAlphaF(overlay.alphaF() * float(m_progress));
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.fillPath(darkened(), overlay);
+        const auto *below = hostBelow();
+        const bool isBelowDark =
+            below && !below->m_isFilled && below->m_style != Presentation::Style::Popover;
+        // Of two sheets, one is shown. A question about a sheet darkens all once more: else the sheet would
+        // look like what is around it.
+        if (!isBelowDark || !isSheet() || !below->isSheet())
+            painter.fillRect(rect(), overlay);
+        if (!isBelowDark || below->mask().isEmpty())
+            return;
+        for (const QRect &bright : QRegion(rect()) - below->mask())
+            painter.fillRect(bright, overlay);
         return;
     }
     const QRectF panel = m_panel->geometry();

@@ -42,8 +42,6 @@ private:
     void setCoverage(double coverage);
     bool isSheet() const { return m_style == Presentation::Style::Sheet && !m_isFilled; }
     PresentationHost *hostBelow() const;
-    /// What isn't dark yet.
-    QPainterPath darkened() const;
     void focusChanged(QWidget *before, QWidget *now);
     void paintGround(QPainter &painter) const;
 

@@ -212,6 +212,14 @@ TEST_F(PresentationTest, ASheetTakesThePlaceOfTheOneBelow) {
     EXPECT_GT(brightnessAt(350), beside);
     EXPECT_TRUE(lower->view()->isVisible());
 
+    const auto question = make<AlertController>("Replace?", QString());
+    question->addAction(make<AlertAction>(u"OK"_s, AlertAction::Style::Cancel));
+    lower->present(question);
+    settle();
+    EXPECT_GT(brightnessAt(350), brightnessAt(10) + 20) << "the sheet can't be told from what is around it";
+    question->dismiss();
+    settle();
+
     // The window becomes so narrow meanwhile that each fills it.
     const auto next = makeScreen("Next");
     root->present(next);
