@@ -223,7 +223,9 @@ void PlayBar::layOut() {
     const QRect all = rect();
     const Form form = formFor(width());
     const bool showsAll = form != Form::Narrow || m_openness > 0;
-    const bool showsMeters = m_coordinator->isTaking() && showsAll;
+    // Where a pause moves nothing, they would leave a gap.
+    const bool showsMeters = form == Form::Narrow ? m_coordinator->isTaking() && showsAll
+                                                  : m_coordinator->isOpenForRecording();
     m_chevron->setVisible(form == Form::Narrow);
     m_previous->setVisible(form != Form::Low);
     m_next->setVisible(form != Form::Low);

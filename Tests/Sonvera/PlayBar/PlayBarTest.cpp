@@ -75,7 +75,7 @@ TEST_F(PlayBarTest, OffersWhatIsPossible) {
     };
     const auto before = places();
     coordinator->pause();
-    EXPECT_EQ(find<LevelMeters>(), nullptr);
+    EXPECT_NE(find<LevelMeters>(), nullptr) << "their place isn't empty";
     EXPECT_EQ(places(), before) << "a pause moves nothing";
     EXPECT_TRUE(enabled().contains("Record"));
 }
