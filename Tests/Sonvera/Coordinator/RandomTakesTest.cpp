@@ -84,18 +84,43 @@ protected:
         advance(0.5);
     }
 
+    void breakOff() {
+        devices->failStreams(Error::posix(EIO));
+        ASSERT_TRUE(wait([&] {
+            MainLoop::shared().advance(0.1);
+            return !coordinator->isRunning();
+        }));
+        EXPECT_EQ(errors.size(), 1);
+        errors.clear();
+        ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+    }
+
     void take() {
         const double tone = 300 + 200 * roll(8), seconds = 0.5 + 0.5 * roll(6);
         const bool wasAtEnd = coordinator->position() > memo->duration() - 0.1;
         const bool inserts = coordinator->inserting() && !wasAtEnd;
-        const double start = wasAtEnd ? memo->duration() : coordinator->position();
+        double start = wasAtEnd ? memo->duration() : coordinator->position();
         frequency = tone;
-        ASSERT_TRUE(coordinator->start());
-        advance(seconds);
         // What else is rolled stays the same.
         std::mt19937 other = random;
         other.discard(1000);
-        if (other() % 4 == 0)
+        const bool changesMicrophone = other() % 4 == 0;
+        if (other() % 4 == 0) {
+            note(u"nothing at %1"_s.arg(start));
+            ASSERT_TRUE(coordinator->start());
+            if (other() % 2)
+                coordinator->pause();
+            else
+                breakOff();
+            // The failure may come a moment later.
+            const double end = coordinator->position();
+            EXPECT_NEAR(end, start, 0.15);
+            expected.take(tone, start, std::max(end - start, 0.0), inserts);
+            start = end;
+        }
+        ASSERT_TRUE(coordinator->start());
+        advance(seconds);
+        if (changesMicrophone)
             changeMicrophone();
         const int end = roll(6);
         note(u"%1 %2 Hz at %3 for %4, ended by %5"_s.arg(inserts ? u"insert"_s : u"record"_s)
@@ -119,14 +144,7 @@ protected:
         if (end == 1)
             memo->setTitle(u"Title %1"_s.arg(roll(1000)));
         if (end == 2) {
-            devices->failStreams(Error::posix(EIO));
-            ASSERT_TRUE(wait([&] {
-                MainLoop::shared().advance(0.1);
-                return !coordinator->isRunning();
-            }));
-            EXPECT_EQ(errors.size(), 1);
-            errors.clear();
-            ASSERT_TRUE(wait([&] { return coordinator->isReadyToStart(); }));
+            breakOff();
         } else if (end == 3) {
             coordinator->stop();
         } else {
