@@ -387,7 +387,8 @@ void PresentationHost::mouseReleaseEvent(QMouseEvent *event) {
         });
         return;
     }
-    const bool isBeside = std::exchange(m_isPressed, false) && !m_panel->geometry().contains(event->pos());
+    const bool isBeside = std::exchange(m_isPressed, false) && rect().contains(event->pos()) &&
+                          !m_panel->geometry().contains(event->pos());
     if (isBeside && presentation && presentation->style() != Presentation::Style::Alert)
         presentation->endByUser();
 }

@@ -264,6 +264,8 @@ void TextField::mouseReleaseEvent(QMouseEvent *event) {
     const Press press = std::exchange(m_press, Press::Inside);
     TextTouch::letGo();
     if (press == Press::Finger) {
+        if (!rect().contains(event->pos()))
+            return;
         setFocus(Qt::MouseFocusReason);
         // The caret, and the keyboard on the screen.
         QLineEdit::mousePressEvent(event);

@@ -421,15 +421,21 @@ TEST_F(PresentationTest, ALateSecondPressIsAFirstOne) {
 TEST_F(PresentationTest, AFingerThatTheDesktopTakesAwayPressesNothing) {
     int presses = 0;
     root->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
-    const QPoint place = root->first->mapTo(window.get(), root->first->rect().center());
+    auto *field = new TextField(root->view());
+    field->setGeometry(0, 300, 200, 40);
+    field->show();
     for (const bool isTakenAway : {true, false}) {
-        swipe(place, place, true);
-        if (isTakenAway) {
-            QTouchEvent event(QEvent::TouchCancel, finger());
-            QCoreApplication::sendEvent(window->windowHandle(), &event);
+        for (const QWidget *touched : {static_cast<QWidget *>(root->first), static_cast<QWidget *>(field)}) {
+            const QPoint place = touched->mapTo(window.get(), touched->rect().center());
+            swipe(place, place, true);
+            if (isTakenAway) {
+                QTouchEvent event(QEvent::TouchCancel, finger());
+                QCoreApplication::sendEvent(window->windowHandle(), &event);
+            }
+            lift(place);
         }
-        lift(place);
         EXPECT_EQ(presses, isTakenAway ? 0 : 1);
+        EXPECT_EQ(field->hasFocus(), !isTakenAway);
     }
 }
 
