@@ -59,7 +59,7 @@ WaveFormat WaveFormat::corrected() const {
         uncompressed.tag = Integer;
     WaveFormat candidates[6];
     std::ranges::fill(candidates, uncompressed);
-    candidates[1].bytesPerFrame = quint16(channels * bitsPerSample / 8);
+    candidates[1].bytesPerFrame = quint16(quint32(channels) * bitsPerSample / 8);
     candidates[2].channels = quint16(bitsPerSample ? bytesPerFrame * 8 / bitsPerSample : 0);
     candidates[3].bitsPerSample = quint16(channels ? bytesPerFrame * 8 / channels : 0);
     candidates[4].sampleRate = bytesPerFrame ? bytesPerSecond / bytesPerFrame : 0;

@@ -79,6 +79,8 @@ TEST(RIFFRepairTest, RepairsDamagedFiles) {
         {"bytes added before the format", wave("1234" + format + data),
             wave(chunk("fmt ", format.sliced(8) + format.last(4)) + data)},
         {"no format", wave(data), {}},
+        {"format beyond measure",
+            wave(chunk("fmt ", QByteArray::fromHex("0100FFFF803E0000007D00000200FFFF")) + data), {}},
         {"no sound", wave(format + noise), {}},
         {"no RIFF file", "RIFX" + intact.sliced(4), {}},
         {"only a header", intact.first(12), {}},
