@@ -24,6 +24,7 @@
 #include "Platform/Kernel/Identity.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
+#include "Sonvera/Coordinator/GoneMemos.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Import/MemoImport.h"
@@ -48,6 +49,7 @@
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -497,6 +499,7 @@ void SonveraAppDelegate::updateInBackground() {
         MemoSending::dropUnknown(list);
         UnclosedMemos::dropUnknown(list);
         SVFileManager::dropUnknownNames(list);
+        findGoneMemos(list, KeptPictures::dropUnknown);
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
         // What a crash has left, such as of memos that were being merged.
         FileManager::defaultManager().removeUnfinishedItems();

@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
+#include "SonveraShared/Model/Files/KeptPictures.h"
 
 #include <QSet>
 
@@ -70,16 +71,22 @@ QStringList picturesOf(const QVariantList &bookmarks) {
     return names;
 }
 
-// Pictures that only the memo's file has stay there.
-QByteArray bookmarksToKeep(const BookmarkList &list) {
+void keepBookmarks(const BookmarkList &list, RecordingRow &row) {
     QList<Bookmark::Pointer> bookmarks = list.bookmarks();
+    row.keptPictures.clear();
     for (auto &bookmark : bookmarks) {
-        const QString picture = bookmark->imageFileName();
+        QString picture = bookmark->imageFileName();
+        if (picture.isEmpty() && bookmark->isImageAvailable()) {
+            const QByteArray data = bookmark->imageData();
+            picture = KeptPictures::nameFor(bookmark->uid(), data);
+            row.keptPictures.insert(picture, data);
+        }
         bookmark = Bookmark::bookmarkWithTime(bookmark->time(), bookmark->text(), {}, bookmark->uid());
         if (!picture.isEmpty())
             bookmark->setImageFileName(picture);
     }
-    return bookmarks.isEmpty() ? QByteArray("") : archiveOf(*BookmarkList::listWithBookmarks(bookmarks));
+    row.keptBookmarks =
+        bookmarks.isEmpty() ? QByteArray("") : archiveOf(*BookmarkList::listWithBookmarks(bookmarks));
 }
 
 MemoBookmarks::State MemoBookmarks::state() const {
@@ -124,7 +131,7 @@ QString MemoBookmarks::note(RecordingRow &row) const {
     if (!areLoaded)
         return {};
     const auto bookmarks = bookmarkListOf(elements);
-    row.keptBookmarks = bookmarksToKeep(*bookmarks);
+    keepBookmarks(*bookmarks, row);
     if (areKept) {
         row.unsavedBookmarks = archiveOf(*bookmarks);
         // Compared by their places and texts.

@@ -7,8 +7,8 @@
 
 /// The files that their pictures have.
 QStringList picturesOf(const QVariantList &bookmarks);
-/// As RecordingRow::keptBookmarks has them.
-QByteArray bookmarksToKeep(const BookmarkList &list);
+/// Writes them, with their pictures, into a row that is to keep them whether or not the file has them.
+void keepBookmarks(const BookmarkList &list, RecordingRow &row);
 
 /// A memo's bookmarks: those that its file has, what has changed since, and the list that screens show.
 ///

@@ -649,6 +649,9 @@ private:
     /// The same for a file that names no memo, else none: another program has written it, and has taken
     /// nothing away.
     std::optional<RecordingDatabase::KeptNotes> notesLeftOutByOthers() const;
+    /// Those that the row keeps, with their pictures. Null where there are none; an error tells what can't be
+    /// read now.
+    BookmarkList::Pointer keptBookmarks(const QByteArray &archive, Error *error) const;
     /// Adds what the file has got from others since the memo read it.
     void keepWordsOfOthers(const Url &place, Unsaved &unsaved);
     void transcriptionDidChange(const SVTranscription &transcription);

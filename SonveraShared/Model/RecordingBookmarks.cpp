@@ -142,7 +142,9 @@ std::optional<MemoBookmarks::Stored> Recording::storedBookmarks() {
         const auto kept = notesLeftOutByOthers();
         if (!kept)
             return {};
-        list = kept->bookmarks.isEmpty() ? nullptr : bookmarksInArchive(kept->bookmarks);
+        list = keptBookmarks(kept->bookmarks, &problem);
+        if (problem)
+            return {};
     }
     return list ? MemoBookmarks::Stored{list->array(), false, hasRoom} : MemoBookmarks::Stored();
 }

@@ -419,10 +419,10 @@ QStringList RecordingDatabase::uidsWithoutKeptNotes() {
     return uids;
 }
 
-void RecordingDatabase::keepNotes(const RecordingRow &row) {
-    change(
+bool RecordingDatabase::keepNotes(const RecordingRow &row) {
+    bool isSame = false;
+    const quint64 number = change(
         [&](Connection &connection) {
-            bool isSame = false;
             int result = connection.run(
                 "SELECT pk FROM recordings WHERE pk=? AND uid=? AND ifnull(fileModified,0)=?",
                 [&](sqlite3_stmt *) { isSame = true; }, row.primaryKey, row.uid, row.fileModified);
@@ -436,6 +436,7 @@ void RecordingDatabase::keepNotes(const RecordingRow &row) {
                        : result;
         },
         "Error: failed to keep a memo's notes with message '%s'.", nullptr);
+    return isSame && number != 0;
 }
 
 int RecordingDatabase::Connection::insert(RecordingRow &row) {

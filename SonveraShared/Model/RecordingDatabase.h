@@ -48,9 +48,9 @@ public:
     std::optional<KeptNotes> keptNotes(qint64 primaryKey);
     /// Of memos that versions without them have saved last, the latest first.
     QStringList uidsWithoutKeptNotes();
-    /// Those that the memo's file has. Does nothing if the memo has got another state of it since the row was
-    /// read. What is null stays as it is. A crash may cost it.
-    void keepNotes(const RecordingRow &row);
+    /// Those that the memo's file has. Answers whether it did: not if the memo has got another state of it
+    /// since the row was read. What is null stays as it is. A crash may cost it.
+    bool keepNotes(const RecordingRow &row);
     /// For a new memo, which gets its primary key. Otherwise like updateRow().
     bool addRow(RecordingRow &row, const QString &transcription, const QString &bookmarksText,
         const QList<FileRemoval> &files = {}, Error *error = nullptr);

@@ -4,6 +4,8 @@
 #include "SonveraShared/Model/Editing/EditList.h"
 #include "SonveraShared/Transcription/RecordingEdit.h"
 
+#include <QHash>
+
 #include <optional>
 
 /// What the database keeps of a memo, and the memo in memory. Null texts and dates are absent.
@@ -74,4 +76,6 @@ struct RecordingRow {
     /// The latest bookmarks, as an archive, and words, packed, whether or not the file has them: other
     /// programs write it without. Null where the database is to keep those that it has; read on demand alone.
     QByteArray keptBookmarks, keptWords;
+    /// With the bookmarks, the pictures that only the file has. Not in the database: KeptPictures has them.
+    QHash<QString, QByteArray> keptPictures;
 };

@@ -10,6 +10,7 @@
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
+#include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -222,6 +223,8 @@ bool Recording::commitRow(
     if (isSaved) {
         m_transcript.wasNoted(row, transcriptionText);
         m_bookmarks.wereNoted(row);
+        if (!row.keptBookmarks.isNull())
+            KeptPictures::keep(row.uid, row.keptPictures);
     }
     if (isStoreBehind)
         saveFileLater(secondsToMakeRoom);

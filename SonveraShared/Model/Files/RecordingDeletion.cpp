@@ -7,6 +7,7 @@
 #include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
@@ -191,6 +192,7 @@ QList<Recording::Deletion> Recording::deleteRows(const QList<Pointer> &recording
                                deletion.memo->deleteRow(deletion, error);
         if (isRemoved) {
             deletion.memo->databaseDidClose();
+            KeptPictures::keep(deletion.memo->uid(), {});
         } else {
             Deletion::callOff(deletion.memo);
             information.insert(deletion.memo->fileName(), informationBesideFile(*deletion.memo));
@@ -210,6 +212,7 @@ bool Recording::removeRow() {
     if (!deleteRow({sharedFrom(this), {}, {}, database()}))
         return false;
     databaseDidClose();
+    KeptPictures::keep(uid(), {});
     if (const auto progress = totalProgress())
         progress->cancel();
     return true;

@@ -3,7 +3,9 @@
 #include "Platform/Files/FileReading.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "Platform/Kernel/Values.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/Recording.h"
@@ -75,7 +77,7 @@ void Recording::keepNotesOfFile() {
             const bool isNamed =
                 file->loadMetadataAndReturnError(&reading[2]).contains(RecordingFileMetadataKeyUID);
             if (!reading[0] && (isNamed || (bookmarks && !bookmarks->isEmpty())))
-                row.keptBookmarks = bookmarks ? bookmarksToKeep(*bookmarks) : QByteArray("");
+                keepBookmarks(bookmarks ? *bookmarks : *make<BookmarkList>(), row);
             if (!reading[1] && (isNamed || !words.isNull()))
                 row.keptWords =
                     MemoTranscript::wordsToKeep(SVTranscription::transcriptionWithMP4Subtitle(words));
@@ -85,8 +87,22 @@ void Recording::keepNotesOfFile() {
     const bool isRead = !problem && std::ranges::all_of(reading, [](const Error &error) {
         return !error || isDamage(error) || error.domain() == RecordingFileErrorDomain;
     });
-    if (isRead)
-        database->keepNotes(row);
+    if (!isRead)
+        return;
+    const std::lock_guard commit(m_commitLock);
+    if (database->keepNotes(row) && !row.keptBookmarks.isNull())
+        KeptPictures::keep(row.uid, row.keptPictures);
+}
+
+BookmarkList::Pointer Recording::keptBookmarks(const QByteArray &archive, Error *error) const {
+    const auto list = archive.isEmpty() ? nullptr : bookmarksInArchive(archive);
+    if (!list)
+        return nullptr;
+    QList<Bookmark::Pointer> bookmarks = list->bookmarks();
+    for (auto &bookmark : bookmarks)
+        if (const auto picture = KeptPictures::find(uid(), bookmark->imageFileName(), error))
+            bookmark = bookmark->bookmarkByChangingImageData(*picture);
+    return BookmarkList::listWithBookmarks(bookmarks);
 }
 
 bool Recording::lacksPartsOf(const QVariantMap &dictionary) const {

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "MPEG4/MP4File.h"
+#include "Platform/Files/Containers.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -438,10 +439,16 @@ TEST_F(RecordingCommitTest, AFileThatOthersRenameJustThenGoesAllTheSame) {
 }
 
 TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
+    QImage image(20, 10, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const auto bookmark = [&](double position, const QString &text) {
+        return BookmarkList::listWithBookmarks(
+            {Bookmark::bookmarkWithPosition(position, text)->bookmarkByChangingImage(image)});
+    };
     for (const QString &name : {u"a.m4a"_s, u"a.wav"_s}) {
         SCOPED_TRACE(qPrintable(name));
         const auto memo = this->memo(name);
-        const auto notesOf = [](const Recording::Pointer &memo) {
+        const auto notesOf = [&](const Recording::Pointer &memo) {
             drain();
             memo->bookmarks();
             memo->transcription();
@@ -449,7 +456,8 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
             const auto words = memo->transcription().segments();
             QString notes;
             for (const auto &bookmark : memo->bookmarks()->bookmarks())
-                notes += bookmark->text() + QString::number(bookmark->position());
+                notes += bookmark->text() + QString::number(bookmark->position()) +
+                         (bookmark->image().size() == image.size() ? QString() : u" without its picture"_s);
             return notes + u'|' +
                    (words.isEmpty() ? QString()
                                     : words[0].substring + QString::number(words[0].timestamp, 'f', 2));
@@ -461,7 +469,7 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
             saveSound(exported, tone({44100, 1}, 2, 300));
             ASSERT_EQ(::rename(qPrintable(exported), qPrintable(memo->currentURL().path())), 0);
         };
-        memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
+        memo->setBookmarks(bookmark(0.5, u"here"_s));
         memo->setTranscription(SVTranscription({{0.25, 0.5, u"spoken"_s}}));
         ASSERT_TRUE(memo->commitSynchronously(true));
         saveElsewhere();
@@ -485,8 +493,7 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
         EXPECT_EQ(notesOf(next), u"|"_s);
 
         // Earlier versions keep nothing of what they save.
-        next->setBookmarks(
-            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.75, u"later"_s)}));
+        next->setBookmarks(bookmark(0.75, u"later"_s));
         next->setTranscription(SVTranscription({{0.5, 0.5, u"mended"_s}}));
         ASSERT_TRUE(next->commitSynchronously(true));
         execute(u"UPDATE keptNotes SET bookmarks='',words=''"_s);
@@ -497,6 +504,11 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
         const auto last = lastList->recordingForUid(memo->uid());
         ASSERT_TRUE(last->hydrateFromCurrentURLAndReturnError());
         EXPECT_EQ(notesOf(last), u"later0.75|mended0.50"_s);
+        const QDir pictures(Containers::library() + u"/Kept Pictures"_s);
+        EXPECT_TRUE(pictures.exists(memo->uid()));
+        lastList->eraseAndRemoveRecording(last);
+        drain();
+        EXPECT_FALSE(pictures.exists(memo->uid()));
     }
 }
 
