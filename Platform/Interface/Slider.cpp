@@ -254,8 +254,9 @@ void Slider::paintTrack(QPainter &painter, const QRectF &track, const QRectF &th
             std::swap(before, after);
     }
     const auto fill = [&](const QRectF &part, Theme::Color color) {
-        // What is shorter would be a dot.
-        if (part.width() >= TrackThickness && part.height() >= TrackThickness)
+        // What is shorter would look like a dot.
+        if (std::min(part.width(), part.height()) >= TrackThickness &&
+            std::max(part.width(), part.height()) >= 2 * TrackThickness)
             fillRounded(painter, part, TrackThickness / 2, Theme::color(color));
     };
     if (m_isThumbHidden) {
