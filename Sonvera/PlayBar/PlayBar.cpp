@@ -224,8 +224,8 @@ void PlayBar::layOut() {
     const Form form = formFor(width());
     const bool showsAll = form != Form::Narrow || m_openness > 0;
     // Where a pause moves nothing, they would leave a gap.
-    const bool showsMeters = form == Form::Narrow ? m_coordinator->isTaking() && showsAll
-                                                  : m_coordinator->isOpenForRecording();
+    const bool showsMeters =
+        form == Form::Narrow ? m_coordinator->isTaking() && showsAll : m_coordinator->isOpenForRecording();
     m_chevron->setVisible(form == Form::Narrow);
     m_previous->setVisible(form != Form::Low);
     m_next->setVisible(form != Form::Low);

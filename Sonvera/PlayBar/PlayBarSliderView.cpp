@@ -27,7 +27,7 @@ protected:
 PlayBarSliderView::PlayBarSliderView(const RecordingAudioManager::Pointer &coordinator, QWidget *parent)
     : KTUISliderWithMarks(parent)
     , m_coordinator(coordinator)
-    , m_switch(new LabelSwitch(this)) {
+    , m_switch(new LabelSwitch(parent)) {
     setAccessibleName(localizedText("PlayBar-Position"));
     setScrubbingEnabled(true);
     setValueFormatterType(Duration);
@@ -88,9 +88,15 @@ void PlayBarSliderView::showLabels() {
 
 void PlayBarSliderView::placeSwitch() {
     m_switch->setVisible(labelConfigurations().size() > 1);
-    const QRectF label = labelRect(trailingLabel());
-    m_switch->setGeometry(QRectF(label.left() - 8, 0, label.width() + 16, height()).toRect() & rect());
+    // The label ends where the slider does, and its ground beyond.
+    const QRectF label = labelRect(trailingLabel()).translated(pos());
+    m_switch->setGeometry(QRectF(label.left() - 8, y(), label.width() + 16, height()).toRect());
     m_switch->setAccessibleName(localizedText(m_showsLength ? "PlayBar-Length" : "PlayBar-Remaining"));
+}
+
+void PlayBarSliderView::moveEvent(QMoveEvent *event) {
+    KTUISliderWithMarks::moveEvent(event);
+    placeSwitch();
 }
 
 void PlayBarSliderView::resizeEvent(QResizeEvent *event) {

@@ -7,13 +7,14 @@
 /// latter shows the memo's length in its place, and back.
 class PlayBarSliderView : public KTUISliderWithMarks {
 public:
-    explicit PlayBarSliderView(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);
+    explicit PlayBarSliderView(const RecordingAudioManager::Pointer &coordinator, QWidget *parent);
 
     /// After the memo, the mode or whether it runs has changed.
     void showState();
     void showPosition();
 
 protected:
+    void moveEvent(QMoveEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private:
