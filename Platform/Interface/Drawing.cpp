@@ -145,10 +145,17 @@ void drawFocusRing(QPainter &painter, const QRectF &rect, double radius, Theme::
     painter.restore();
 }
 
-void drawCaret(QPainter &painter, const QRect &place) {
+void drawCaret(QPainter &painter, const QRect &place, bool isTextEmpty) {
     constexpr int Width = 2;
+    // At scales such as 1.5, Qt draws a line also where its caret has no width, perhaps one pixel earlier.
+    const double ratio = painter.device()->devicePixelRatioF();
+    const double pixel = ratio == std::floor(ratio) ? 0 : 1 / ratio;
+    double left = place.left();
+    // Before the hint that stands in an empty text, not on it.
+    if (isTextEmpty && painter.layoutDirection() == Qt::LeftToRight)
+        left -= Width - pixel;
     painter.fillRect(
-        QRect(place.left(), place.top(), Width, place.height()), Theme::color(Theme::Color::Accent));
+        QRectF(left - pixel, place.top(), Width + pixel, place.height()), Theme::color(Theme::Color::Accent));
 }
 
 void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &interfaceImage) {

@@ -35,7 +35,7 @@ void drawFocusRing(
 
 /// The caret of a text, at the place that Qt gives it. It takes the place of Qt's own, which can have no
 /// colour.
-void drawCaret(QPainter &painter, const QRect &place);
+void drawCaret(QPainter &painter, const QRect &place, bool isTextEmpty);
 
 /// The picture of the present appearance, drawn out to fill `rect`.
 void drawStretched(QPainter &painter, const QRectF &rect, const InterfaceImage &image);

@@ -3,7 +3,6 @@
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
-#include "Platform/Interface/TextField.h"
 #include "Platform/Linux/X11Desktop.h"
 
 #include <QMenu>
@@ -72,8 +71,7 @@ InterfaceStyle::InterfaceStyle()
 int InterfaceStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const {
     switch (metric) {
     case PM_TextCursorWidth:
-        // These draw their own.
-        return dynamic_cast<const TextField *>(widget) ? 0 : CursorWidth;
+        return hasNoCaret ? 0 : CursorWidth;
     case PM_ToolTipLabelFrameWidth:
         return TipMargin;
     case PM_MenuVMargin:

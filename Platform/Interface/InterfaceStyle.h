@@ -6,6 +6,8 @@
 class InterfaceStyle : public QProxyStyle {
 public:
     InterfaceStyle();
+    /// While a text is painted that draws its own caret.
+    static inline bool hasNoCaret = false;
     int pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const override;
     QSize sizeFromContents(ContentsType type, const QStyleOption *option, const QSize &contents,
         const QWidget *widget) const override;

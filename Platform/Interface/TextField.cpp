@@ -2,6 +2,7 @@
 
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/InterfaceStyle.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TextTouch.h"
 
@@ -356,12 +357,15 @@ void TextField::paintEvent(QPaintEvent *event) {
             horizontal | Qt::AlignVCenter);
     }
     if (m_isEditing || displayText().isEmpty()) {
+        // Qt asks for the width of a caret without saying whose it is.
+        InterfaceStyle::hasNoCaret = true;
         QLineEdit::paintEvent(event);
+        InterfaceStyle::hasNoCaret = false;
         if (hasFocus() && !isReadOnly()) {
             // What Qt calls the caret's place has room around it.
             constexpr int Before = 5;
             QPainter painter(this);
-            drawCaret(painter, cursorRect().adjusted(Before, 0, 0, -1));
+            drawCaret(painter, cursorRect().adjusted(Before, 0, 0, -1), displayText().isEmpty());
         }
         return;
     }

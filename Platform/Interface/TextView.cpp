@@ -129,7 +129,7 @@ void TextView::paintEvent(QPaintEvent *event) {
     layout->setProperty("cursorWidth", caretWidth);
     if (hasFocus() && !isReadOnly()) {
         QPainter painter(viewport());
-        drawCaret(painter, cursorRect());
+        drawCaret(painter, cursorRect(), document()->isEmpty());
     }
     if (placeholderText().isEmpty() || !document()->isEmpty() ||
         !document()->firstBlock().layout()->preeditAreaText().isEmpty())
