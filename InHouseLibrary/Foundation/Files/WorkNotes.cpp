@@ -74,8 +74,13 @@ QString WorkNotes::folder() const {
 }
 
 QString WorkNotes::pathOf(const QString &key) const {
-    const auto hash = [&] { return QCryptographicHash::hash(key.toUtf8(), QCryptographicHash::Sha256); };
-    return folder() + u'/' + (m_ending ? key + *m_ending : QString::fromLatin1(hash().toHex()));
+    const auto hash = [&] {
+        return QString::fromLatin1(
+            QCryptographicHash::hash(key.toUtf8(), QCryptographicHash::Sha256).toHex());
+    };
+    // Some keys come from other people's files, and must not lead elsewhere.
+    const bool isName = !key.startsWith(u'.') && !key.contains(u'/') && !key.contains(QChar::Null);
+    return folder() + u'/' + (m_ending && isName ? key : hash()) + m_ending.value_or(QString());
 }
 
 bool WorkNotes::write(const QString &key, const QVariantMap &note, Outlives outlives, Error *error) const {

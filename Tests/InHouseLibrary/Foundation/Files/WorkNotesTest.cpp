@@ -61,6 +61,20 @@ TEST_P(WorkNotesTest, FindsOldNotesAndTellsOfEveryFailure) {
     EXPECT_TRUE(notes.remove("abc"));
 }
 
+// Memos' files say their keys, and may come from anybody.
+TEST(WorkNotesTest, NoKeyLeadsOutOfTheFolder) {
+    const QString settings = Containers::library() + u"/Settings.plist"_s;
+    FileManager &files = FileManager::defaultManager();
+    ASSERT_TRUE(files.createFolder(Containers::library(), true) && files.writeFile("x", settings));
+    const WorkNotes notes("Notes E", ".plist");
+    const QString key = u"../Settings"_s;
+    EXPECT_TRUE(notes.write(key, one, WorkNotes::Outlives::Program));
+    EXPECT_EQ(notes.read(key), one);
+    EXPECT_TRUE(notes.remove(key));
+    EXPECT_FALSE(notes.read(key));
+    EXPECT_EQ(files.contentsOfFile(settings), "x");
+}
+
 TEST(WorkNotesTest, KeepsTheirOrder) {
     const WorkNotes notes("Notes D");
     const QStringList keys{"b/\n", "c", "a"};
