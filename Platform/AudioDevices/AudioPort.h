@@ -33,6 +33,8 @@ struct AudioPort {
     std::optional<qint64> selectedDataSource = {};
     /// Chosen for this port, rather than by the system.
     std::optional<qint64> preferredDataSource = {};
+    /// Where there's no microphone, what an output plays: the system never records it by itself.
+    bool needsChoice = false;
 
     bool operator==(const AudioPort &) const = default;
 };

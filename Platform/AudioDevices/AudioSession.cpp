@@ -191,7 +191,8 @@ AudioRoute AudioSession::routeWith(const QString &category, unsigned options) co
 }
 
 QList<AudioPort> AudioSession::inputsFor(const AudioSetup &setup) const {
-    const QList<AudioPort> all = ports(Direction::Input);
+    QList<AudioPort> all = ports(Direction::Input);
+    all.removeIf([&](const AudioPort &port) { return port.needsChoice && port.uid != setup.preferredInput; });
     QList<AudioPort> allowed = all;
     allowed.removeIf([&](const AudioPort &port) {
         return port.type == AudioPortType::BluetoothHFP &&
@@ -233,10 +234,10 @@ AudioRoute AudioSession::routeFor(const AudioSetup &setup) const {
 
 bool AudioSession::setPreferredInput(const QString &portUid, Error *error) {
     const std::lock_guard lock(monitor());
-    if (!portUid.isEmpty() && !portOf(availableInputs(), &AudioPort::uid, portUid))
-        return fail(error, noSuchPort());
     AudioSetup setup = m_setup;
     setup.preferredInput = portUid;
+    if (!portUid.isEmpty() && !portOf(inputsFor(setup), &AudioPort::uid, portUid))
+        return fail(error, noSuchPort());
     return noteIf(apply(setup, error), RouteChangeReason::Override);
 }
 

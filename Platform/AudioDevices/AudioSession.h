@@ -93,7 +93,8 @@ public:
     QList<AudioPort> ports(AudioDevices::Direction direction) const;
     /// Until they are, whoever asks for them waits for the sound server. Its answer changes the route.
     bool arePortsKnown() const { return !m_devices || m_devices->arePortsKnown(); }
-    /// Bluetooth ports that the options don't allow are left out where there are others.
+    /// Bluetooth ports that the options don't allow are left out where there are others, and so are ports
+    /// that need to be chosen, unless one is preferred.
     QList<AudioPort> availableInputs() const;
     bool isInputAvailable() const { return !availableInputs().isEmpty(); }
     /// What other options would leave. The system chooses the first.

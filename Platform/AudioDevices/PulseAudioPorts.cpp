@@ -95,8 +95,10 @@ QList<PulseAudioPort> portsOf(const pa_source_info &source) {
         place.echoGroup = echoGroupOf(source.proplist);
     }
     // What an output plays is no headset's microphone.
-    if (source.monitor_of_sink != PA_INVALID_INDEX)
+    if (source.monitor_of_sink != PA_INVALID_INDEX) {
         result.first().port.type = AudioPortType::BuiltInMic;
+        result.first().isMonitor = true;
+    }
     return result;
 }
 

@@ -17,6 +17,8 @@ struct PulseAudioPort {
     bool isActive = true;
     /// False for a device with nothing in its sockets, as far as it can tell.
     bool isPlugged = true;
+    /// Whether this is no microphone, but what an output plays.
+    bool isMonitor = false;
     /// The device that this one gives without its echoes; empty for all others.
     QByteArray original;
     /// What PipeWire names alike in such a device and in the stream that feeds it.

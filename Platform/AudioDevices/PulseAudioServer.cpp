@@ -160,7 +160,6 @@ void PulseAudioServer::askForPorts() {
             self.m_newInputs.clear();
             self.m_newOutputs.clear();
             self.m_newSources.clear();
-            self.m_machineMonitors.clear();
             self.m_defaultSource = info ? info->default_source_name : nullptr;
             self.m_defaultSink = info ? info->default_sink_name : nullptr;
             self.m_asksTooEarly = info && !QByteArrayView(info->server_name).contains("PipeWire");
@@ -171,11 +170,7 @@ void PulseAudioServer::askForPorts() {
         [](pa_context *, const pa_sink_info *info, int end, void *data) {
             if (end || !info)
                 return;
-            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
-            self.m_newOutputs << portsOf(*info);
-            // The second is what the system makes up where there is no output.
-            if (info->flags & PA_SINK_HARDWARE || info->name == QByteArrayView("auto_null"))
-                self.m_machineMonitors << info->monitor_source_name;
+            static_cast<PulseAudioServer *>(data)->m_newOutputs << portsOf(*info);
         },
         this));
     forget(pa_context_get_source_info_list(
@@ -220,18 +215,14 @@ void PulseAudioServer::askForPlayers() {
 
 void PulseAudioServer::takePorts() {
     // Where there's no microphone, the system offers what its output plays, and a moment longer when one has
-    // come. A memo of that would surprise; who has chosen it in place of a microphone, or has made an output
-    // for it, wants it.
-    const auto isMonitor = [this](const PulseAudioPort &place) {
-        return m_machineMonitors.contains(place.device);
-    };
+    // come. A memo of that would surprise; who has chosen it in place of a microphone wants it.
     if (std::ranges::none_of(
-            m_newInputs, [&](const PulseAudioPort &place) { return place.isPlugged && !isMonitor(place); }))
+            m_newInputs, [](const PulseAudioPort &place) { return place.isPlugged && !place.isMonitor; }))
         m_fallbackSource = m_defaultSource;
     else if (m_fallbackSource != m_defaultSource)
         m_fallbackSource.clear();
-    m_newInputs.removeIf(
-        [&](const PulseAudioPort &place) { return isMonitor(place) && place.device == m_fallbackSource; });
+    for (PulseAudioPort &place : m_newInputs)
+        place.port.needsChoice = place.isMonitor && place.device == m_fallbackSource;
     sort(m_newInputs, m_defaultSource);
     sort(m_newOutputs, m_defaultSink);
     const auto isSame = [](const QList<PulseAudioPort> &first, const QList<PulseAudioPort> &second) {

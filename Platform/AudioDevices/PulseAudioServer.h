@@ -114,8 +114,6 @@ private:
     QList<PulseAudioPort> m_inputs, m_outputs, m_newInputs, m_newOutputs;
     std::map<uint32_t, QByteArray> m_newSources;
     QByteArray m_defaultSource, m_defaultSink;
-    /// What the machine's own outputs play.
-    QByteArrayList m_machineMonitors;
     /// The default that the system took for want of a microphone, until it has another one.
     QByteArray m_fallbackSource;
     bool m_hasAnswered = false, m_asksTooEarly = false, m_improvesInputs = true;

@@ -128,7 +128,8 @@ bool AudioSessionManager::detectBluetoothHeadset() const {
 }
 
 bool AudioSessionManager::setInputAudioSource(const AudioSessionAudioSource &source, Error *error) {
-    if (!std::ranges::count(m_session->availableInputs(), source.portID(), &AudioPort::uid))
+    if (!std::ranges::count(
+            m_session->ports(AudioDevices::Direction::Input), source.portID(), &AudioPort::uid))
         return false;
     Error failure;
     bool isSet = m_session->setPreferredInput(source.portID(), &failure);

@@ -44,7 +44,8 @@ void PulseServer::start(const QStringList &modules) {
         u"--daemonize=no"_s, u"--use-pid-file=no"_s, u"--exit-idle-time=-1"_s};
     const QStringList all = QStringList{u"module-null-sink sink_name=null rate=44100 norewinds=1"_s} +
                             modules +
-                            QStringList{u"module-native-protocol-unix auth-anonymous=1 socket="_s + socket()};
+                            QStringList{u"module-remap-source source_name=room master=null.monitor"_s,
+                                u"module-native-protocol-unix auth-anonymous=1 socket="_s + socket()};
     for (const QString &module : all)
         arguments << u"-L"_s << module;
     // Whoever looks for the server too early looks again after a second only.

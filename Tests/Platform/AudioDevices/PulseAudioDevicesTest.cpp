@@ -220,14 +220,18 @@ TEST_F(PulseAudioDevicesTest, LetsTheInputBeHeardWithoutClicksAndDuringACall) {
 TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
     server.start();
     connect();
+    const auto streams = [&] {
+        return server.control({u"list"_s, u"short"_s, u"source-outputs"_s}) +
+               server.control({u"list"_s, u"short"_s, u"sink-inputs"_s});
+    };
+    const QString before = streams();
     // Faster than the server makes them.
     for (int i = 0; i < 10; ++i) {
         ASSERT_TRUE(engine->start() && player->setRate(1));
         engine->pause();
         player->pause();
     }
-    for (const QString &streams : {u"source-outputs"_s, u"sink-inputs"_s})
-        EXPECT_TRUE(waitUntil([&] { return server.control({u"list"_s, u"short"_s, streams}).isEmpty(); }));
+    EXPECT_TRUE(waitUntil([&] { return streams() == before; }));
 }
 
 TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
@@ -249,12 +253,16 @@ TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
 }
 
 TEST_F(PulseAudioDevicesTest, TakesNoOutputForAMicrophone) {
-    // What a machine without any sound card has.
-    server.start({u"module-null-sink sink_name=auto_null"_s});
+    server.start();
     connect();
-    const QString chosen = u"auto_null.monitor"_s;
-    server.control({u"set-default-source"_s, chosen});
+    const QString chosen = u"null.monitor"_s;
+    server.unload(u"module-remap-source"_s);
     EXPECT_TRUE(waitUntil([&] { return !session->isInputAvailable(); }));
+    // Who chooses it all the same gets it.
+    ASSERT_TRUE(session->setPreferredInput(chosen));
+    playAndRecord();
+    ASSERT_TRUE(session->setPreferredInput({}));
+    EXPECT_EQ(input(), QString());
     // What comes is used at once; what is chosen beside it is wanted.
     server.load(u"module-null-source source_name=desk"_s);
     EXPECT_TRUE(waitUntil([&] { return session->isInputAvailable(); }));

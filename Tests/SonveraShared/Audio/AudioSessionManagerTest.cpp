@@ -324,6 +324,27 @@ TEST_F(AudioSessionManagerTest, TakesTheInputOfTheSettingsWhenItComes) {
     EXPECT_EQ(session->preferredInput(), QString());
 }
 
+TEST_F(AudioSessionManagerTest, RecordsWhatAnOutputPlaysOnlyForThoseWhoHaveChosenIt) {
+    registerAudioSourceClass();
+    devices->unplug(u"mic"_s);
+    devices->plug(Direction::Input, {.uid = u"monitor"_s, .name = u"Monitor"_s, .needsChoice = true});
+    const auto input = [&] {
+        manager->audioWillStart(&clients[0], record);
+        const QString uid = manager->inputRouteUID();
+        manager->audioDidStop(&clients[0], true);
+        return uid;
+    };
+    EXPECT_EQ(input(), QString());
+    ASSERT_EQ(manager->allAvailableInputs().size(), 1);
+    UserDefaults::setDefaultInputAudioSource(
+        KeyedArchive::archive(variantOf(manager->allAvailableInputs().first())));
+    manager->updateInputSource();
+    EXPECT_EQ(input(), u"monitor"_s);
+    UserDefaults::setDefaultInputAudioSource({});
+    manager->updateInputSource();
+    EXPECT_EQ(input(), QString());
+}
+
 TEST_F(AudioSessionManagerTest, GivesTheGainToInputsThatHadIt) {
     manager->audioWillStart(&clients[0], record);
     manager->setInputGain(0.8f);
