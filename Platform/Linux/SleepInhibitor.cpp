@@ -1,39 +1,49 @@
 #include "Platform/Linux/SleepInhibitor.h"
 
 #include "Platform/Kernel/Identity.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/DBusSignal.h"
 
 #include <QDBusObjectPath>
 #include <QDBusUnixFileDescriptor>
 
-/// Answers may come when nobody wants them any more; then they are given back.
-struct SleepInhibitor::State : std::enable_shared_from_this<State> {
-    explicit State(const QString &reason)
-        : reason(reason) {}
+#include <atomic>
 
-    void follow() {
-        if (isAsking || isActive == isHeld())
-            return;
-        isActive ? ask() : release();
+namespace {
+/// Answers may come when nobody wants them any more; then they are given back. Of the main thread.
+class Inhibition {
+public:
+    /// Any thread. Who lets go for a moment only isn't noticed.
+    void changeWishes(int by) {
+        wishes += by;
+        MainLoop::shared().post([this] { follow(); });
     }
 
 private:
     const QString portal = u"org.freedesktop.portal.Desktop"_s;
+    // What the desktop shows the user.
+    const QString reason = u"Recording or playing a memo"_s;
     static constexpr uint whileIdle = 4;
 
+    bool isWanted() const { return wishes > 0; }
     bool isHeld() const { return !request.isEmpty() || descriptor.isValid() || cookie; }
+
+    void follow() {
+        if (isAsking || isWanted() == isHeld())
+            return;
+        isWanted() ? ask() : release();
+    }
 
     void ask() {
         isAsking = true;
         callDBus(QDBusConnection::sessionBus(), portal, u"/org/freedesktop/portal/desktop"_s,
             u"org.freedesktop.portal.Inhibit"_s, u"Inhibit"_s,
-            {QString(), whileIdle, QVariantMap{{u"reason"_s, reason}}},
-            [self = shared_from_this()](const QVariant &answer) {
-                self->request = answer.value<QDBusObjectPath>().path();
-                if (self->request.isEmpty())
-                    self->askSystem();
+            {QString(), whileIdle, QVariantMap{{u"reason"_s, reason}}}, [this](const QVariant &answer) {
+                request = answer.value<QDBusObjectPath>().path();
+                if (request.isEmpty())
+                    askSystem();
                 else
-                    self->askPowerManager();
+                    askPowerManager();
             });
     }
 
@@ -41,21 +51,22 @@ private:
     void askSystem() {
         callDBus(QDBusConnection::systemBus(), u"org.freedesktop.login1"_s, u"/org/freedesktop/login1"_s,
             u"org.freedesktop.login1.Manager"_s, u"Inhibit"_s,
-            {u"idle"_s, Identity::name, reason, u"block"_s},
-            [self = shared_from_this()](const QVariant &answer) {
-                self->descriptor = answer.value<QDBusUnixFileDescriptor>();
-                self->askPowerManager();
+            {u"idle"_s, Identity::name, reason, u"block"_s}, [this](const QVariant &answer) {
+                descriptor = answer.value<QDBusUnixFileDescriptor>();
+                askPowerManager();
             });
     }
 
     /// Xfce's obeys nobody else, though its portal promises to keep the machine awake.
     void askPowerManager() {
-        callPowerManager(
-            u"Inhibit"_s, {Identity::name, reason}, [self = shared_from_this()](const QVariant &answer) {
-                if (answer.isValid())
-                    self->cookie = answer.toUInt();
-                self->didAsk();
-            });
+        callPowerManager(u"Inhibit"_s, {Identity::name, reason}, [this](const QVariant &answer) {
+            if (answer.isValid())
+                cookie = answer.toUInt();
+            isAsking = false;
+            // Whoever refused would refuse again.
+            if (!isWanted())
+                follow();
+        });
     }
 
     static void callPowerManager(const QString &method, const QVariantList &arguments,
@@ -63,13 +74,6 @@ private:
         const QString name = u"org.freedesktop.PowerManagement"_s;
         callDBus(QDBusConnection::sessionBus(), name, u"/org/freedesktop/PowerManagement/Inhibit"_s,
             name + u".Inhibit"_s, method, arguments, std::move(block));
-    }
-
-    void didAsk() {
-        isAsking = false;
-        // Whoever refused would refuse again.
-        if (!isActive)
-            follow();
     }
 
     void release() {
@@ -81,22 +85,16 @@ private:
             callPowerManager(u"UnInhibit"_s, {*std::exchange(cookie, {})});
     }
 
-public:
-    const QString reason;
-    bool isActive = false, isAsking = false;
+    std::atomic<int> wishes = 0;
+    bool isAsking = false;
     QString request;
     QDBusUnixFileDescriptor descriptor;
     std::optional<uint> cookie;
 };
+} // namespace
 
-SleepInhibitor::SleepInhibitor(const QString &reason)
-    : m_state(std::make_shared<State>(reason)) {}
-
-SleepInhibitor::~SleepInhibitor() {
-    setActive(false);
-}
-
-void SleepInhibitor::setActive(bool active) {
-    m_state->isActive = active;
-    m_state->follow();
+std::shared_ptr<const void> inhibitSleep() {
+    static auto &inhibition = *new Inhibition;
+    inhibition.changeWishes(1);
+    return {&inhibition, [](const void *) { inhibition.changeWishes(-1); }};
 }

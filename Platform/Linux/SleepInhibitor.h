@@ -1,18 +1,8 @@
 #pragma once
 
-#include <QString>
-
 #include <memory>
 
-/// Keeps an idle machine from suspending. The screen may still go dark, and the user can still suspend it.
-class SleepInhibitor {
-public:
-    /// The reason is what the desktop shows the user.
-    explicit SleepInhibitor(const QString &reason);
-    ~SleepInhibitor();
-    void setActive(bool active);
-
-private:
-    struct State;
-    const std::shared_ptr<State> m_state;
-};
+/// Keeps an idle machine from suspending while memos are recorded, saved or played, as long as somebody has
+/// the answer. The screen may still go dark, and the user can still suspend it. However many want it, the
+/// desktop shows it once. Any thread.
+std::shared_ptr<const void> inhibitSleep();

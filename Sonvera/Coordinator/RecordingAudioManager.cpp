@@ -91,7 +91,6 @@ void RecordingAudioManager::init() {
         std::make_shared<LiveTranscription>(whileAlive(this, &RecordingAudioManager::reportError));
     m_transcription->updateServiceIfNeeded();
     m_remoteControl = std::make_unique<RemoteControl>(*this);
-    m_sleepInhibitor = std::make_unique<SleepInhibitor>(u"Recording or playing a memo"_s);
 }
 
 void RecordingAudioManager::listen(const QString &notification, void (RecordingAudioManager::*call)()) {
@@ -246,7 +245,7 @@ void RecordingAudioManager::enter(State state) {
         const ChangeScope scope(this, runningKey);
         m_state = std::move(state);
     }
-    m_sleepInhibitor->setActive(isRunning());
+    m_wakefulness = isRunning() ? inhibitSleep() : nullptr;
     updateNowPlayingInfo();
 }
 

@@ -11,7 +11,6 @@
 #include <variant>
 
 class RecordingAudioManager;
-class SleepInhibitor;
 struct UserActivity;
 
 /// Called on the main thread.
@@ -371,6 +370,6 @@ private:
 
     std::unique_ptr<RemoteControl> m_remoteControl;
     std::function<void()> m_startNewRecording;
-    std::unique_ptr<SleepInhibitor> m_sleepInhibitor;
+    std::shared_ptr<const void> m_wakefulness;
     std::vector<Observation> m_observations, m_recordingObservations;
 };

@@ -10,6 +10,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Platform/Kernel/ThreadRules.h"
+#include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
@@ -353,10 +354,11 @@ void TakeNotes::leave(const RecordingTake &take) {
 
 void TakeNotes::whileClosing(const Recording::Pointer &recording, std::function<void()> close) {
     closings().begin(recording->uid());
-    DispatchQueue::global()->async([uid = recording->uid(), close = std::move(close)] {
-        close();
-        closings().end(uid);
-    });
+    DispatchQueue::global()->async(
+        [uid = recording->uid(), close = std::move(close), wakefulness = inhibitSleep()] {
+            close();
+            closings().end(uid);
+        });
 }
 
 bool TakeNotes::areAllClosed() {

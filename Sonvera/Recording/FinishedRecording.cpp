@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/RecordingTake.h"
 #include "Sonvera/Navigation/RootScreens.h"
@@ -37,11 +38,12 @@ bool canJoinTakes(const Recording &recording) {
 
 void completeRecording(
     const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording) {
-    DispatchQueue::global()->async([weak = std::weak_ptr(coordinator), recording] {
+    DispatchQueue::global()->async([weak = std::weak_ptr(coordinator), recording,
+                                       wakefulness = inhibitSleep()] {
         // Its last take has its place then.
         TakeNotes::finishEarlier(recording);
         const bool isWorthKeeping = NewMemos::isWorthKeeping(*recording);
-        MainLoop::shared().post([weak, recording, isWorthKeeping] {
+        MainLoop::shared().post([weak, recording, isWorthKeeping, wakefulness] {
             const auto coordinator = weak.lock();
             if (!coordinator || recording->isDeleted())
                 return;
@@ -55,6 +57,8 @@ void completeRecording(
                 recording->convertSourceFileDescriptionsToFileWithExtension(formatOfJoinedTakes(*recording));
             else if (!recording->containsSourceFileDescriptions() && MemoFolders::useiCloud())
                 moveIntoCloud(recording);
+            if (const auto joining = recording->convertionProgress())
+                joining->addProgressListeningBlock([wakefulness](const KTNSProgress::Pointer &) {});
         });
     });
 }

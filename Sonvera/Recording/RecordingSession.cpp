@@ -7,6 +7,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/ThreadRules.h"
+#include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
@@ -207,7 +208,7 @@ void RecordingSession::noteTake() {
 
 void RecordingSession::starterDidChange() {
     // Who waits for the next sound touches nothing either.
-    m_sleepInhibitor.setActive(isRecordingOrWaitingForActivation());
+    m_wakefulness = isRecordingOrWaitingForActivation() ? inhibitSleep() : nullptr;
     const bool isTaking = m_starter->state() == TakeStarter::State::Recording;
     if (isTaking)
         noteTake();

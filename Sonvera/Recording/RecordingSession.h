@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Recording/TakeStarter.h"
 
 /// Recording into memos, from a memo's first take to one finished file, whether or not a screen watches. Main
@@ -80,7 +79,7 @@ private:
     Place m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
-    SleepInhibitor m_sleepInhibitor{u"Recording a memo"_s};
+    std::shared_ptr<const void> m_wakefulness;
     /// Of the machine, while it recorded.
     std::optional<Date> m_sleepBegin;
     /// Since its memo was opened.

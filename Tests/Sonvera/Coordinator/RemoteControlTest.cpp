@@ -1,4 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
+#include "Platform/Linux/SleepInhibitor.h"
+#include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/SessionBus.h"
@@ -23,7 +25,8 @@ public:
         m_bus.registerService(u"org.freedesktop.PowerManagement"_s);
     }
     bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
-        calls << message.member();
+        held += message.member() == u"Inhibit" ? 1 : -1;
+        mostHeld = std::max(mostHeld, held);
         if (message.interface() == u"org.freedesktop.PowerManagement.Inhibit")
             return connection.send(message.createReply(7U));
         if (message.member() == u"Inhibit")
@@ -31,7 +34,7 @@ public:
         return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/request/1"_s))));
     }
     QString introspect(const QString &) const override { return {}; }
-    QStringList calls;
+    int held = 0, mostHeld = 0;
 
 private:
     QDBusConnection m_bus;
@@ -67,7 +70,8 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     const auto first = newMemo(u"1 Müller"_s), second = newMemo(u"2"_s);
     list->setRecordingsSortingType(1);
     Portal portal;
-    const QStringList holds{u"Inhibit"_s, u"Inhibit"_s}, releases{u"Close"_s, u"UnInhibit"_s};
+    // Of the portal and of the power manager, however many want it.
+    constexpr int holds = 2;
     // Before something has run, the Play key belongs to the music that was paused.
     load(first, Mode::RecordingMode);
     for (const bool begins : {true, false}) {
@@ -83,14 +87,13 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         ASSERT_TRUE(coordinator->start());
         advance(10);
         EXPECT_EQ(playerctl({u"status"_s}), u"Playing");
-        EXPECT_TRUE(wait([&] { return portal.calls == holds; }));
+        EXPECT_TRUE(wait([&] { return portal.held == holds; }));
         // Another memo would end the recording.
         playerctl({u"next"_s});
         EXPECT_TRUE(coordinator->isRunning());
         playerctl({u"pause"_s});
         EXPECT_FALSE(coordinator->isRunning());
-        EXPECT_TRUE(wait([&] { return portal.calls == holds + releases; }));
-        portal.calls.clear();
+        EXPECT_TRUE(wait([&] { return portal.held == 0; }));
     }
     load(first, Mode::PlayingMode);
     coordinator->setPosition(4);
@@ -107,7 +110,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     EXPECT_EQ(QFile::permissions(picture) & (QFile::ReadGroup | QFile::ReadOther), 0);
     playerctl({u"play-pause"_s});
     EXPECT_TRUE(coordinator->isRunning());
-    EXPECT_TRUE(wait([&] { return portal.calls == holds; })) << "lectures outlast the user's last touch";
+    EXPECT_TRUE(wait([&] { return portal.held == holds; })) << "lectures outlast the user's last touch";
     advance(1);
     EXPECT_NEAR(playerctl({u"position"_s}).toDouble(), 5, 0.2);
     playerctl({u"position"_s, u"7"_s});
@@ -119,7 +122,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
     playerctl({u"play-pause"_s});
     EXPECT_FALSE(coordinator->isRunning());
-    EXPECT_TRUE(wait([&] { return portal.calls.endsWith(u"UnInhibit"_s); }));
+    EXPECT_TRUE(wait([&] { return portal.held == 0; }));
 
     // Other devices have buttons, too.
     const auto &buttons = KTUIRemoteControlManager::sharedManager();
@@ -190,4 +193,18 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     EXPECT_EQ(playerctl({u"status"_s}), u"No players found");
     EXPECT_TRUE(wait([&] { return !QFile::exists(picture); }));
     UserDefaults::setRemoteControlButtonsEnabled(true);
+
+    // Whoever saves a take needs the machine awake, too.
+    const auto session = make<RecordingSession>(coordinator);
+    ASSERT_TRUE(session->beginNew());
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking() && portal.held == holds; }));
+    auto saving = inhibitSleep();
+    advance(3);
+    session->finish();
+    finishWork();
+    EXPECT_EQ(portal.held, holds);
+    DispatchQueue::global()->async([saving = std::move(saving)] {});
+    EXPECT_TRUE(wait([&] { return portal.held == 0; }));
+    EXPECT_EQ(portal.mostHeld, holds);
 }
