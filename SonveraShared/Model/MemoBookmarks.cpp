@@ -398,7 +398,17 @@ bool MemoBookmarks::takeShown() {
     if (removed.isEmpty() && added.isEmpty())
         return false;
     const std::lock_guard lock(m_mutex);
-    // Other threads may have loaded or set bookmarks that aren't shown yet.
-    change(m_isShownBehind ? bookmarkListOf(difference(m_elements, removed) + added)->array() : now);
+    if (!m_isShownBehind) {
+        change(now);
+        return true;
+    }
+    // Other threads have loaded or set bookmarks that aren't shown yet, the same ones among them.
+    QSet<QString> uids;
+    for (const QVariant &element : removed)
+        uids.insert(uidOf(element));
+    uids.remove(QString());
+    QVariantList rest = difference(m_elements, removed);
+    rest.removeIf([&](const QVariant &element) { return uids.contains(uidOf(element)); });
+    change(bookmarkListOf(rest + added)->array());
     return true;
 }

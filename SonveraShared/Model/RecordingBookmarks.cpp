@@ -178,11 +178,18 @@ void Recording::removeBookmarksBesideFile() {
         return;
     // Most files have the pictures, too. Bookmarks that still name those beside it would lose them.
     loadBookmarks(true);
-    const auto now = m_bookmarks.state();
-    const QStringList used = picturesOf(now.elements);
-    for (const QString &picture : pictures)
-        if (now.areLoaded && !used.contains(picture))
-            FileManager::defaultManager().removeItem(Bookmark::absoluteImageFilePathFromFileName(picture));
+    // Whoever changes one just now may do so in the former list.
+    MainLoop::shared().post([self = sharedFrom(this), pictures] {
+        const auto now = self->m_bookmarks.state();
+        QStringList unused = now.areLoaded ? pictures : QStringList();
+        unused.removeIf(
+            [used = picturesOf(now.elements)](const QString &picture) { return used.contains(picture); });
+        MemoWork::fileOperationQueue()->async([unused] {
+            for (const QString &picture : unused)
+                FileManager::defaultManager().removeItem(
+                    Bookmark::absoluteImageFilePathFromFileName(picture));
+        });
+    });
 }
 
 void Recording::upgradeDBAddingBookmarksText() {

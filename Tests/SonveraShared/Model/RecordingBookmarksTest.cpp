@@ -80,6 +80,19 @@ TEST_F(RecordingBookmarksTest, KeepsWhatIsAddedWhileTheyAreLoaded) {
     EXPECT_EQ(joined(inFile(*memo)), u"a c"_s);
 }
 
+TEST_F(RecordingBookmarksTest, ChangesOneThatWasLoadedAnewMeanwhile) {
+    const auto memo = this->memo(u"changed.m4a"_s);
+    const auto shown = memo->bookmarks();
+    settle();
+    MemoWork::fileOperationQueue()->async(
+        [&] { memo->setBookmarks(BookmarkList::listWithBookmarks({bookmark(0.5, u"theirs"_s, u"B"_s)})); });
+    MemoWork::fileOperationQueue()->drain();
+    ASSERT_EQ(joined(shown), u"b"_s);
+    shown->replaceObjectAtIndex(0, variantOf(bookmark(0.5, u"typed"_s, u"B"_s)));
+    settle();
+    EXPECT_EQ(joined(shown), u"typed"_s);
+}
+
 TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
     const auto memo = this->memo(u"two.m4a"_s);
     const QByteArray file = stateOfFile(memo->currentURL());
