@@ -87,7 +87,7 @@ void BookmarkEditingViewController::viewDidLoad() {
     QObject::connect(qApp, &QGuiApplication::applicationStateChanged, m_textCell,
         whileAlive(this, [](BookmarkEditingViewController &self, Qt::ApplicationState state) {
             if (state != Qt::ApplicationActive && self.isEditing() && !self.m_isDeleted)
-                self.applicationDidEnterBackground();
+                self.keepWhatIsTyped();
         }));
 
     m_pictureCell = new PictureCell(rows);
@@ -348,18 +348,18 @@ void BookmarkEditingViewController::viewDidAppear(bool animated) {
     KTUITableViewOrientable::viewDidAppear(animated);
     if (!std::exchange(m_hasAppeared, true) && isEditing())
         focusText();
-    m_backgroundObservation = NotificationCenter::defaultCenter().addObserver(
-        AppLifecycle::didEnterBackground, [this](const Notification &) { applicationDidEnterBackground(); });
+    m_leavingObservation = NotificationCenter::defaultCenter().addObserver(
+        AppLifecycle::willResignActive, [this](const Notification &) { keepWhatIsTyped(); });
 }
 
 void BookmarkEditingViewController::viewDidDisappear(Departure departure, bool animated) {
     KTUITableViewOrientable::viewDidDisappear(departure, animated);
-    m_backgroundObservation.end();
+    m_leavingObservation.end();
     if (isEditing() && departure != Departure::Covered && !m_isDeleted)
         saveChanges();
 }
 
-void BookmarkEditingViewController::applicationDidEnterBackground() {
+void BookmarkEditingViewController::keepWhatIsTyped() {
     if (!hasChanges())
         return;
     if (!m_bookmarkBeforeBackground)

@@ -13,7 +13,7 @@ class PictureCell;
 /// One bookmark of a memo: its text, its time and its picture.
 ///
 /// What was changed is written into the memo's list when editing ends, also because the screen goes, and when
-/// the program goes to the background; Cancel takes the latter back. Alone on its stack, the screen leaves
+/// the program leaves the front; Cancel takes the latter back. Alone on its stack, the screen leaves
 /// with the end of editing.
 class BookmarkEditingViewController : public KTUITableViewOrientable,
                                       public TextViewDelegate,
@@ -77,7 +77,8 @@ private:
     /// Into the list, in the place of the one with the same identifier.
     void store(const Bookmark::Pointer &bookmark);
     void saveChanges();
-    void applicationDidEnterBackground();
+    /// The program leaves the front, and may end there without a word.
+    void keepWhatIsTyped();
     void presentTimePicker();
 
     BookmarkList::Pointer m_bookmarks;
@@ -99,6 +100,6 @@ private:
     PictureCell *m_pictureCell = nullptr;
     TableViewCell *m_deleteCell = nullptr;
     std::shared_ptr<KTUIDatePickerController> m_timePicker;
-    Observation m_backgroundObservation;
+    Observation m_leavingObservation;
     bool m_hasAppeared = false, m_isDeleted = false, m_isOnlyEdited = false;
 };

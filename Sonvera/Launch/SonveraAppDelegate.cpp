@@ -305,6 +305,7 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
     m_observations.push_back(
         UserDefaults::follow({UserDefaults::defaultRecordingTitle, UserDefaults::defaultRecordingQuality},
             [] { ParentApplicationManager::sharedManager()->sendSettingsUpdateForModifiedKeys(); }));
+    observe(AppLifecycle::willResignActive, &SonveraAppDelegate::didLeaveFront);
     observe(AppLifecycle::didEnterBackground, &SonveraAppDelegate::didEnterBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::updateInBackground);
     observe(AppLifecycle::willEnterForeground, &SonveraAppDelegate::serveMemos);
@@ -567,6 +568,11 @@ void SonveraAppDelegate::serveMemos() {
         MemoSharing::shared()->update();
 }
 
+void SonveraAppDelegate::didLeaveFront() {
+    // Screens hear of it, too, and give the memos what is being typed.
+    MainLoop::shared().post([list = m_list] { list->noteChangesNow(); });
+}
+
 void SonveraAppDelegate::didEnterBackground() {
     if (!m_coordinator->isRunning() && !m_coordinator->isInterrupted())
         m_coordinator->stop();
@@ -600,6 +606,11 @@ void SonveraAppDelegate::makeWindow() {
     new DropTarget(m_window.get(), m_list);
     new CloseGuard(m_window.get(), m_session, m_list);
     m_window->setRootViewController(m_screens->rootViewController());
+    QObject::connect(qApp, &QGuiApplication::applicationStateChanged, m_window.get(),
+        whileAlive(this, [](SonveraAppDelegate &self, Qt::ApplicationState state) {
+            if (state != Qt::ApplicationActive)
+                self.didLeaveFront();
+        }));
     // Before the window is seen.
     m_lock = make<ApplicationLock>(m_screens->rootViewController(),
         [coordinator = m_coordinator](bool isLocked) { coordinator->setLocked(isLocked); });

@@ -50,6 +50,8 @@ private:
     void showMemo(std::function<void()> show);
     void applySettings();
     void serveMemos();
+    /// Behind another program's window, the system may end this one without a word.
+    void didLeaveFront();
     void didEnterBackground();
     void willTerminate();
     void observe(const QString &notification, void (SonveraAppDelegate::*call)());

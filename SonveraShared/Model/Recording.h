@@ -181,6 +181,9 @@ public:
     bool commitSynchronously(bool synchronously);
     /// The row alone. What must not be lost is safe once this has answered true.
     bool commitRow(Error *error = nullptr);
+    /// Has the row say at once what the user has just changed, which otherwise takes some seconds. Not for
+    /// the main thread.
+    void noteChanges();
     /// Writes the metadata, bookmarks and transcript anew.
     bool forceCommitToFile();
     /// Lets go of what can be loaded again.

@@ -389,6 +389,14 @@ KTNSProgress::Pointer RecordingList::forceCommitRecordings() {
     return progress;
 }
 
+void RecordingList::noteChangesNow() {
+    MemoWork::fileOperationQueue()->async([recordings = m_index.recordings()] {
+        for (const auto &recording : recordings)
+            if (recording->m_isNoteWaiting)
+                recording->noteChanges();
+    });
+}
+
 void RecordingList::memoryWarning() {
     for (const auto &recording : m_index.recordings())
         recording->dehydrate();

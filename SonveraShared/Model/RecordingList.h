@@ -85,6 +85,9 @@ public:
 
     /// Writes every memo's file anew, on a queue.
     KTNSProgress::Pointer forceCommitRecordings();
+    /// What memos would save in a few seconds, they save at once, on a queue: the program may be about to
+    /// end.
+    void noteChangesNow();
     /// Lets go of what memos can load again.
     void memoryWarning();
 

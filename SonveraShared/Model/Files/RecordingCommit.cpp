@@ -152,19 +152,22 @@ void Recording::saveFileLater(double seconds) {
 void Recording::noteSoon() {
     constexpr double secondsUntilNoted = 3;
     callLater(secondsUntilNoted, m_isNoteWaiting, [](Recording &self) {
-        // A memo that was never saved may only be a trial.
-        if (self.primaryKey() == 0 || self.isDeleted())
-            return;
-        MemoWork::fileOperationQueue()->async([self = self.sharedFrom(&self)] {
-            // Bookmarks are noted whole.
-            if (self->areBookmarksDirty())
-                self->hydrateBookmarks();
-            self->noteUnsavedBookmarks();
-            // The file may have room for it; if not, the user hears of it.
-            if (self->database() && !self->commitRow())
-                self->saveFileLater(secondsBetweenLooks);
-        });
+        MemoWork::fileOperationQueue()->async([self = self.sharedFrom(&self)] { self->noteChanges(); });
     });
+}
+
+void Recording::noteChanges() {
+    m_isNoteWaiting = false;
+    // A memo that was never saved may only be a trial.
+    if (primaryKey() == 0 || isDeleted())
+        return;
+    // Bookmarks are noted whole.
+    if (areBookmarksDirty())
+        hydrateBookmarks();
+    noteUnsavedBookmarks();
+    // The file may have room for it; if not, the user hears of it.
+    if (database() && !commitRow())
+        saveFileLater(secondsBetweenLooks);
 }
 
 void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &)) {
@@ -174,10 +177,8 @@ void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*c
         .after(seconds,
             [weak = std::weak_ptr(sharedFrom(this)), &isWaiting, call] {
                 const auto self = weak.lock();
-                if (!self)
-                    return;
-                isWaiting = false;
-                call(*self);
+                if (self && isWaiting.exchange(false))
+                    call(*self);
             })
         .release();
 }

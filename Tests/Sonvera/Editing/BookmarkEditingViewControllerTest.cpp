@@ -110,7 +110,7 @@ TEST_F(BookmarkEditingTest, SavesInTheBackgroundAndWhenItLeaves) {
     press("Edit");
     EXPECT_TRUE(find<TextView>()->hasFocus()) << "typing goes into the text";
     type("2nd");
-    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    NotificationCenter::defaultCenter().post(AppLifecycle::willResignActive);
     EXPECT_EQ(lines(), "0:10 first\n0:10 2nd\n0:20 last");
     type("third");
     Q_EMIT qApp->applicationStateChanged(Qt::ApplicationInactive);
@@ -151,7 +151,7 @@ TEST_F(BookmarkEditingTest, LeavesABookmarkWhereItHasMovedMeanwhile) {
     type("2nd");
     bookmarks->replaceObjectAtIndex(
         1, variantOf(bookmarks->bookmarkAtIndex(1)->bookmarkByChangingPosition(15)));
-    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    NotificationCenter::defaultCenter().post(AppLifecycle::willResignActive);
     press("Done");
     EXPECT_EQ(lines(), "0:10 first\n0:15 2nd\n0:20 last");
 }
@@ -164,7 +164,7 @@ TEST_F(BookmarkEditingTest, CancelBringsBackAPictureWhoseFileWentWithIt) {
     ASSERT_TRUE(FileManager::defaultManager().writeFile("old", file));
     open(true);
     editor->setPicture("new");
-    NotificationCenter::defaultCenter().post(AppLifecycle::didEnterBackground);
+    NotificationCenter::defaultCenter().post(AppLifecycle::willResignActive);
     EXPECT_EQ(bookmarks->bookmarkAtIndex(1)->imageData(), "new");
     ASSERT_TRUE(FileManager::defaultManager().removeItem(file));
     press("Cancel");

@@ -233,6 +233,14 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     UserDefaults::setDeleteRecordingAfterSendAfter(1);
     EXPECT_TRUE(wait([&] { return (*sent)->isDeleted(); }));
 
+    // Behind another program, the system may end this one at any moment.
+    memo->setTitle(u"Just typed"_s);
+    Q_EMIT qApp->applicationStateChanged(Qt::ApplicationInactive);
+    MainLoop::shared().runPending();
+    MemoWork::fileOperationQueue()->drain();
+    const auto rows = memo->database()->rows(false);
+    EXPECT_TRUE(std::ranges::count(rows, u"Just typed"_s, &RecordingRow::title));
+
     // What stands in a sheet has reached its memo when the window finds out whether it may go.
     const SQLite::Database database = SQLite::open(list->databasePath(), std::chrono::seconds(5));
     const auto execute = [&](const char *text) { return SQLite::execute(database.get(), text); };

@@ -101,11 +101,15 @@ TEST_F(RecordingBookmarksTest, ACrashCostsNothingThatIsOlderThanAFewSeconds) {
     memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.75, u"c"_s, "picture")));
     MainLoop::shared().advance(5);
     settle();
+    // Less, once another program is in front.
+    memo->setTitle(u"Newer"_s);
+    list->noteChangesNow();
+    settle();
     MainLoop::shared().useSystemClock();
     EXPECT_EQ(stateOfFile(memo->currentURL()), file) << "A long one isn't written for each change.";
     // As the next start finds it.
     const auto next = make<Recording>(memo->database()->rows(false).first(), nullptr, nullptr);
-    EXPECT_EQ(next->title(), u"New"_s);
+    EXPECT_EQ(next->title(), u"Newer"_s);
     EXPECT_EQ(joined(next->bookmarks()), u"b c"_s);
     EXPECT_EQ(next->bookmarks()->bookmarks().last()->imageData(), "picture");
 }
