@@ -14,6 +14,7 @@
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
+#include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/AudioFiles/SoundWriter.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
@@ -326,7 +327,11 @@ void TakeNotes::keepBookmarks(const Recording::Pointer &recording) {
             const std::lock_guard lock(mutex);
             waiting.remove(recording->uid());
         }
-        if (!MemoExtras::setBookmarks(recording->bookmarks(), recording->fileName()))
+        const auto bookmarks = recording->bookmarks();
+        writePicturesOf(*bookmarks);
+        // What it says wins at the next start.
+        recording->noteChanges();
+        if (!MemoExtras::setBookmarks(withoutWrittenPictures(*bookmarks), recording->fileName()))
             MemoWork::memosLogger()->error("Could not keep the bookmarks of \"%@\"", recording->title());
     });
 }

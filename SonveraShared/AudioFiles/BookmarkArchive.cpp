@@ -1,5 +1,6 @@
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 
+#include "Platform/Files/FileManager.h"
 #include "Platform/Formats/KeyedArchive.h"
 #include "SonveraShared/AudioFiles/StoredValues.h"
 #include "SonveraShared/Bookmarks/LegacyBookmarkContainers.h"
@@ -30,6 +31,26 @@ BookmarkList::Pointer withPictures(const BookmarkList &bookmarks, Error *error) 
         whole.append(name.isEmpty() ? bookmark : bookmark->bookmarkByChangingImageData(pictures[name]));
     }
     return BookmarkList::listWithBookmarks(whole);
+}
+
+void writePicturesOf(const BookmarkList &bookmarks) {
+    QHash<QByteArray, QString> files;
+    for (const auto &bookmark : bookmarks.bookmarks()) {
+        if (!bookmark->isImageAvailable() || !bookmark->imageFileName().isNull())
+            continue;
+        QString &name = files[bookmark->imageData()];
+        bookmark->setImageFileName(name);
+        bookmark->writeImageDataToFile();
+        name = bookmark->imageFileName();
+    }
+}
+
+BookmarkList::Pointer withoutWrittenPictures(const BookmarkList &bookmarks) {
+    QList<Bookmark::Pointer> all = bookmarks.bookmarks();
+    for (auto &bookmark : all)
+        if (FileManager::defaultManager().fileExists(bookmark->absoluteImageFilePath()))
+            bookmark = bookmark->bookmarkByLeavingPictureInFile();
+    return BookmarkList::listWithBookmarks(all);
 }
 
 QByteArray archiveOf(const BookmarkList &bookmarks) {

@@ -100,6 +100,12 @@ Bookmark::Pointer Bookmark::bookmarkByChangingImage(const QImage &image) const {
     return bookmarkByChangingImageData(jpegOf(image));
 }
 
+Bookmark::Pointer Bookmark::bookmarkByLeavingPictureInFile() const {
+    const auto bookmark = bookmarkWithTime(m_time, m_text, {}, m_uid);
+    bookmark->setImageFileName(imageFileName());
+    return bookmark;
+}
+
 QString Bookmark::absoluteImagesFilePath() {
     return Containers::documents() + u'/' + relativeImageFilePath();
 }

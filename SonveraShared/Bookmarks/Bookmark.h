@@ -64,6 +64,8 @@ public:
     Pointer bookmarkByChangingText(const QString &text) const;
     Pointer bookmarkByChangingImageData(const QByteArray &data) const;
     Pointer bookmarkByChangingImage(const QImage &image) const;
+    /// Without a picture that has no file.
+    Pointer bookmarkByLeavingPictureInFile() const;
 
     static QString relativeImageFilePath() { return u"Images"_s; }
     static QString absoluteImagesFilePath();

@@ -133,7 +133,7 @@ QString MemoBookmarks::note(RecordingRow &row) const {
     const auto bookmarks = bookmarkListOf(elements);
     keepBookmarks(*bookmarks, row);
     if (areKept) {
-        row.unsavedBookmarks = archiveOf(*bookmarks);
+        row.unsavedBookmarks = archiveOf(*withoutWrittenPictures(*bookmarks));
         // Compared by their places and texts.
         QList<Bookmark::Pointer> known = bookmarkListOf(inFile.elements)->bookmarks();
         for (auto &bookmark : known)

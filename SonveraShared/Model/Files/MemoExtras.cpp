@@ -208,17 +208,8 @@ bool setBookmarks(const BookmarkList::Pointer &bookmarks, const QString &forFile
         removePictures(picturesIn(*former));
         return true;
     }
-    // Other devices see these pictures in their folder. One that gets no file is stored all the same, and one
-    // that many bookmarks show gets a single one.
-    QHash<QByteArray, QString> files;
-    for (const auto &bookmark : bookmarks->bookmarks()) {
-        if (!bookmark->isImageAvailable() || !bookmark->imageFileName().isNull())
-            continue;
-        QString &name = files[bookmark->imageData()];
-        bookmark->setImageFileName(name);
-        bookmark->writeImageDataToFile();
-        name = bookmark->imageFileName();
-    }
+    // Other devices see these pictures in their folder. One that gets no file is stored all the same.
+    writePicturesOf(*bookmarks);
     return entry.set(dictionaryOf(*bookmarks), bookmarksProperty);
 }
 

@@ -89,7 +89,17 @@ TEST_F(KilledRecording, DISABLED_Records) {
     load(memo, Mode::RecordingMode);
     if (step.startsWith(u"record") || step.startsWith(u"away")) {
         go(300, 3);
-        memo->bookmarks()->addBookmarkAtPosition(3);
+        QImage picture(8, 8, QImage::Format_RGB32);
+        picture.fill(Qt::white);
+        const auto first = Bookmark::bookmarkWithPosition(1, {})->bookmarkByChangingImage(picture);
+        memo->bookmarks()->addObject(variantOf(first));
+        // What is typed later counts, however soon the program ends.
+        advance(4);
+        WorkNotes::queue()->drain();
+        MemoWork::fileOperationQueue()->drain();
+        const auto last = Bookmark::bookmarkWithPosition(3, u"typed"_s, {}, first->uid());
+        last->setImageFileName(first->imageFileName());
+        memo->bookmarks()->replaceObjectAtIndex(0, variantOf(last));
         advance(1);
     } else if (step.startsWith(u"split")) {
         UserDefaults::setAutoSplitRecordingTime(3);
@@ -245,7 +255,10 @@ TEST(KilledProgram, KeepsWhatWasRecorded) {
                         : step == u"split" ? 1
                                            : 3,
                         0.05);
-                EXPECT_EQ(memo->bookmarks()->count(), 1);
+                ASSERT_EQ(memo->bookmarks()->count(), 1);
+                const auto bookmark = memo->bookmarks()->bookmarkAtIndex(0);
+                EXPECT_EQ(bookmark->text() == u"typed", step == u"record");
+                EXPECT_EQ(bookmark->image().isNull(), step != u"record");
                 // Those beside the file would come back when the last one is deleted.
                 EXPECT_TRUE(memo->commitSynchronously(true));
                 EXPECT_FALSE(MemoExtras::bookmarksForFileNamed(memo->fileName(), nullptr));
