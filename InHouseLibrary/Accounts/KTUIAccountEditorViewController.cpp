@@ -24,7 +24,7 @@
 using Editor = KTUIAccountEditorViewController;
 
 namespace {
-constexpr int NameWidth = 90, NoteHeight = 16, LeastSegmentWidth = 80;
+constexpr int LeastNameWidth = 90, NoteHeight = 16, LeastSegmentWidth = 80;
 enum Section { TitleSection, TypeSection, DetailSection };
 
 const std::shared_ptr<DispatchQueue> &validationQueue() {
@@ -171,7 +171,10 @@ Editor::FieldCell *Editor::makeField(
     const QString &name, const QString &placeholder, Qt::InputMethodHints hints) {
     auto *cell = new FieldCell(tableView()->viewport());
     cell->setName(name);
-    cell->setNameSize(NameWidth);
+    cell->setNameSize(KTUIDetailTableViewCell::nameSizeFor(
+        {localizedText(u"ConnectionName"_s), localizedText(u"ServerName"_s), localizedText(u"DirName"_s),
+            localizedText(u"Login"_s), localizedText(u"Password"_s)},
+        LeastNameWidth));
     TextField *field = cell->rightTF();
     field->setPlaceholderText(placeholder);
     field->setInputMethodHints(hints);

@@ -1,6 +1,7 @@
 #include "Sonvera/MemoDetail/DetailCells.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextScale.h"
@@ -45,12 +46,11 @@ QStringList linesOf(const QString &text, const QFont &font, double width) {
 } // namespace
 
 int detailNameWidth() {
-    const QFontMetrics metrics(Theme::font(Theme::TextStyle::Name));
-    int width = LeastNameWidth;
+    QStringList names;
     for (const char *name : {"Tags", "RecordingIdDate", "RecordingIdReminder", "Bookmarks",
              "Property-Transcription", "RecordingIdStar", "RecordingIdDownloaded"})
-        width = std::max(width, metrics.horizontalAdvance(localizedText(name)));
-    return width;
+        names << localizedText(name);
+    return KTUIDetailTableViewCell::nameSizeFor(names, LeastNameWidth);
 }
 
 int FiguresCell::heightForWidth(int) const {

@@ -18,6 +18,7 @@
 #include <QStyle>
 
 #include <cmath>
+#include <numeric>
 
 namespace {
 constexpr int ColumnGap = 12, LeastSliderWidth = 120;
@@ -226,6 +227,13 @@ void KTUIDetailTableViewCell::setName(const QString &name) {
 void KTUIDetailTableViewCell::setNameSize(double size) {
     m_nameSize = size;
     layoutContent(contentRect());
+}
+
+int KTUIDetailTableViewCell::nameSizeFor(const QStringList &names, int least) {
+    const QFontMetrics metrics(Theme::font(Theme::TextStyle::Name));
+    return std::accumulate(names.begin(), names.end(), least, [&metrics](int width, const QString &name) {
+        return std::max(width, metrics.horizontalAdvance(name));
+    });
 }
 
 void KTUIDetailTableViewCell::setNameAlignRight(bool isAtEnd) {

@@ -40,6 +40,8 @@ public:
     /// How wide the column of names is; a longer name takes more. 100 at first.
     double nameSize() const { return m_nameSize; }
     void setNameSize(double size);
+    /// That of a column in which all of these have room, and not less than `least`.
+    static int nameSizeFor(const QStringList &names, int least);
     /// The name stands at the end of its column.
     void setNameAlignRight(bool isAtEnd);
 
