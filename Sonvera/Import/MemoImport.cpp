@@ -38,6 +38,7 @@
 #include <QUrl>
 #include <QUuid>
 
+#include <algorithm>
 #include <functional>
 #include <shared_mutex>
 
@@ -308,6 +309,48 @@ QList<Url> filesIn(const QMimeData *data) {
     }
     return files;
 }
+
+/// The sounds in a folder and below it. With those that can't be taken, and with what can't be looked into,
+/// so that the user is told of them.
+QList<Url> soundsBelow(const QByteArray &folder) {
+    QList<QByteArray> names, folders;
+    if (!readNames(folder, names, &folders))
+        return {Url::fromFilePath(textOf(folder), false)};
+    std::sort(names.begin(), names.end());
+    QList<Url> sounds;
+    for (const QByteArray &name : std::as_const(names)) {
+        // Macs leave a hidden file beside each one on a stick.
+        if (name.startsWith('.'))
+            continue;
+        const QByteArray path = folder + '/' + name;
+        const Url url = Url::fromFilePath(textOf(path), false);
+        const QString type = TypeRegistry::typeForExtension(url.pathExtension());
+        if (folders.contains(name))
+            sounds << soundsBelow(path);
+        else if (isRecognized(url) || TypeRegistry::conforms(type, TypeIdentifier::audio) ||
+                 TypeRegistry::conforms(type, u"public.archive"_s))
+            sounds << url;
+    }
+    return sounds;
+}
+
+/// Puts what is in folders in their place. Answers the folders' identifiers, for when the files are on
+/// record.
+QStringList openFolders(QList<Url> &files, QStringList &identifiers) {
+    QStringList opened;
+    for (qsizetype index = files.size() - 1; index >= 0; --index) {
+        bool isFolder = false;
+        KT_fileExistsAtURL(files[index], &isFolder);
+        const QList<Url> sounds = isFolder ? soundsBelow(systemPath(files[index].path())) : QList<Url>();
+        // The import says that a folder has none.
+        if (sounds.isEmpty())
+            continue;
+        opened << identifiers[index];
+        files = files.first(index) + sounds + files.sliced(index + 1);
+        identifiers = identifiers.first(index) + PendingFiles::add(sounds) + identifiers.sliced(index + 1);
+    }
+    return opened;
+}
 } // namespace
 
 void MemoImport::tellFailures(const QList<Failure> &failures) {
@@ -328,7 +371,9 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
     progress->setName(localizedText(u"Import-Progress"_s));
     progress->setCancelable(true);
     progress->setBackgroundTask(true);
-    queue()->async([list, files, identifiers, completion = std::move(completion), progress] {
+    queue()->async([list, files = files, identifiers = identifiers, completion = std::move(completion),
+                       progress]() mutable {
+        const QStringList opened = openFolders(files, identifiers);
         const auto repair = make<PlatformProgress>(files.size());
         progress->setProgressProcessorBlock([repair](const KTNSProgress::Pointer &) { repair->cancel(); });
         quint64 total = 0;
@@ -347,6 +392,8 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
         progress->setMaxProgress(float(std::max<quint64>(total, 1)));
         ArrivingMemos::shared()->add(arriving);
         PendingFiles::waitUntilAdded();
+        for (const QString &folder : opened)
+            PendingFiles::remove(folder);
         FileImport import(list, progress);
         const auto hasArrived = [&](qsizetype index) {
             ArrivingMemos::shared()->remove(sources[index].arriving);

@@ -12,7 +12,8 @@ class QMimeData;
 /// cancelled.
 namespace MemoImport {
 /// Gets a memo for each file, in their order, on the main thread: the new one, or the one that the file
-/// belongs to already. Files that failed are missing; an alert has named them.
+/// belongs to already. Folders stand for the sounds in them. Files that failed are missing; an alert has
+/// named them.
 using Completion = std::function<void(const QList<Recording::Pointer> &)>;
 
 /// Shows the first one, unless that would end a recording or stop what plays; the others are in the list.

@@ -316,6 +316,27 @@ TEST_F(MemoImportTest, TakesDroppedFilesAndPastedSound) {
     EXPECT_TRUE(alerts[0].contains(u"Song.ogg: Sonvera takes M4A")) << qPrintable(alerts[0]);
 }
 
+TEST_F(MemoImportTest, TakesTheSoundsOfDroppedFolders) {
+    file(u"Tapes/1974/Wedding.wav"_s);
+    file(u"Tapes/1974/._Wedding.wav"_s, "left by a Mac");
+    file(u"Tapes/Picture.jpg"_s, "x");
+    file(u"Tapes/Song.ogg"_s, "x");
+    const QByteArray walk = file(u"Tapes/Walk.m4a"_s).path().toUtf8();
+    ASSERT_EQ(std::rename(walk.constData(), (folder.path().toUtf8() + "/Tapes/caf\xe9.m4a").constData()), 0);
+    ASSERT_TRUE(QDir(folder.path()).mkdir(u"Empty"_s));
+    QMimeData dropped;
+    dropped.setUrls(
+        {QUrl::fromLocalFile(folder.filePath(u"Tapes"_s)), QUrl::fromLocalFile(folder.filePath(u"Empty"_s)),
+            QUrl::fromLocalFile(file(u"Last.m4a"_s).path())});
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importData(list, &dropped, completion); }),
+        ElementsAre(u"Wedding"_s, u"café"_s, u"Last"_s));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].contains(u"Song.ogg: "_s) && alerts[0].contains(u"Empty: "_s)) << qPrintable(alerts[0]);
+    EXPECT_EQ(alerts[0].count(u'\n'), 1) << qPrintable(alerts[0]);
+    WorkNotes::queue()->sync([] {});
+    EXPECT_THAT(WorkNotes(u"File Imports"_s).keys(), ElementsAre()) << "Nothing is left for the next start";
+}
+
 TEST_F(MemoImportTest, TakesFilesWhoseNamesAreNoText) {
     const QByteArray name = folder.path().toUtf8() + "/caf\xe9.m4a";
     ASSERT_EQ(std::rename(qPrintable(file(u"Walk.m4a"_s).path()), name.constData()), 0);
