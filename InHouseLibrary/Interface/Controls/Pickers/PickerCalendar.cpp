@@ -9,9 +9,11 @@
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
 
+#include <QAbstractSpinBox>
 #include <QEvent>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QTableView>
 #include <QTextCharFormat>
@@ -44,7 +46,18 @@ PickerCalendar::PickerCalendar() {
         connect(this, &QCalendarWidget::selectionChanged, days, name);
         name();
     }
+    // Qt's own only turn the page, like the arrows, and the date would stay what it was.
+    if (const auto *year = findChild<QAbstractSpinBox *>(u"qt_calendar_yearedit"_s))
+        connect(year, &QAbstractSpinBox::editingFinished, this, &PickerCalendar::chooseShownMonth);
+    if (const auto *month = findChild<QToolButton *>(u"qt_calendar_monthbutton"_s); month && month->menu())
+        connect(month->menu(), &QMenu::triggered, this, &PickerCalendar::chooseShownMonth);
     dress();
+}
+
+void PickerCalendar::chooseShownMonth() {
+    const int day =
+        std::min(selectedDate().day(calendar()), calendar().daysInMonth(monthShown(), yearShown()));
+    setSelectedDate(QDate(yearShown(), monthShown(), day, calendar()));
 }
 
 void PickerCalendar::dress() {

@@ -17,6 +17,8 @@ protected:
 private:
     /// Whether it's for the list around: a finger that goes up or down scrolls that.
     bool scrollsList(const QMouseEvent *event);
+    /// With the chosen day, or the month's last.
+    void chooseShownMonth();
     void dress();
     void fitNamesOfDays();
 

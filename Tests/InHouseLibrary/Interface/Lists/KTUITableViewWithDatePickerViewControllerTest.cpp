@@ -4,6 +4,7 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QCalendarWidget>
+#include <QMenu>
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTableView>
@@ -138,6 +139,21 @@ TEST_F(DatePickerTableTest, ThePressAfterAYearWasTypedDoesItsWork) {
     year->setValue(2003);
     QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
     EXPECT_EQ(QDate(calendar->yearShown(), calendar->monthShown(), 1), QDate(2003, 2, 1));
+}
+
+TEST_F(DatePickerTableTest, AChosenYearAndMonthChangeTheDate) {
+    click({0, 2});
+    auto *calendar = screen->datePicker()->findChild<QCalendarWidget *>();
+    calendar->setSelectedDate(QDate(2004, 3, 31));
+    QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_yearbutton"_s), Qt::LeftButton);
+    auto *year = calendar->findChild<QSpinBox *>(u"qt_calendar_yearedit"_s);
+    QTest::keyClicks(year, u"1974"_s);
+    QTest::keyClick(year, Qt::Key_Return);
+    EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 3, 31));
+    calendar->findChild<QToolButton *>(u"qt_calendar_monthbutton"_s)->menu()->actions()[1]->trigger();
+    EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28));
+    QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
+    EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28)) << "The arrows leaf through";
 }
 
 TEST_F(DatePickerTableTest, MovingAndDeletingRowsKeepsTheNumbersRight) {
