@@ -325,13 +325,13 @@ TEST_F(MemoImportTest, TakesTheSoundsOfDroppedFolders) {
     ASSERT_EQ(std::rename(walk.constData(), (folder.path().toUtf8() + "/Tapes/caf\xe9.m4a").constData()), 0);
     ASSERT_TRUE(QDir(folder.path()).mkdir(u"Empty"_s));
     QMimeData dropped;
-    dropped.setUrls(
-        {QUrl::fromLocalFile(folder.filePath(u"Tapes"_s)), QUrl::fromLocalFile(folder.filePath(u"Empty"_s)),
-            QUrl::fromLocalFile(file(u"Last.m4a"_s).path())});
+    dropped.setUrls({QUrl::fromLocalFile(folder.filePath(u"Tapes"_s)),
+        QUrl::fromLocalFile(folder.filePath(u"Empty"_s)), QUrl::fromLocalFile(file(u"Last.m4a"_s).path())});
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importData(list, &dropped, completion); }),
         ElementsAre(u"Wedding"_s, u"café"_s, u"Last"_s));
     ASSERT_EQ(alerts.size(), 1);
-    EXPECT_TRUE(alerts[0].contains(u"Song.ogg: "_s) && alerts[0].contains(u"Empty: "_s)) << qPrintable(alerts[0]);
+    EXPECT_TRUE(alerts[0].contains(u"Song.ogg: "_s) && alerts[0].contains(u"Empty: "_s))
+        << qPrintable(alerts[0]);
     EXPECT_EQ(alerts[0].count(u'\n'), 1) << qPrintable(alerts[0]);
     WorkNotes::queue()->sync([] {});
     EXPECT_THAT(WorkNotes(u"File Imports"_s).keys(), ElementsAre()) << "Nothing is left for the next start";
