@@ -100,11 +100,10 @@ public:
     using QWidget::QWidget;
 };
 
-/// Shows only what the user can use: not the screens beneath a presented one.
-class WindowAccessible : public QAccessibleWidget {
+/// Has other parts than its children.
+class ArrangedAccessible : public QAccessibleWidget {
 public:
-    explicit WindowAccessible(Window *window)
-        : QAccessibleWidget(window, QAccessible::Window) {}
+    using QAccessibleWidget::QAccessibleWidget;
 
     int childCount() const override { return int(parts().size()); }
     QAccessibleInterface *child(int index) const override { return parts().value(index); }
@@ -112,27 +111,48 @@ public:
         return int(parts().indexOf(const_cast<QAccessibleInterface *>(child)));
     }
 
-private:
-    QList<QAccessibleInterface *> parts() const {
-        const auto *window = static_cast<const Window *>(widget());
+protected:
+    virtual QList<QAccessibleInterface *> parts() const {
         QList<QAccessibleInterface *> parts;
-        for (int index = 0; index < QAccessibleWidget::childCount(); ++index) {
-            auto *part = QAccessibleWidget::child(index);
-            if (part && !window->covers(qobject_cast<QWidget *>(part->object())))
-                parts << part;
-        }
+        for (int index = 0; index < QAccessibleWidget::childCount(); ++index)
+            parts << QAccessibleWidget::child(index);
         return parts;
     }
 };
 
-class PresentationAccessible : public QAccessibleWidget {
+/// Shows only what the user can use: not the screens beneath a presented one.
+class WindowAccessible : public ArrangedAccessible {
+public:
+    explicit WindowAccessible(Window *window)
+        : ArrangedAccessible(window, QAccessible::Window) {}
+
+private:
+    QList<QAccessibleInterface *> parts() const override {
+        auto parts = ArrangedAccessible::parts();
+        parts.removeIf([window = static_cast<const Window *>(widget())](const auto *part) {
+            return !part || window->covers(qobject_cast<QWidget *>(part->object()));
+        });
+        return parts;
+    }
+};
+
+/// With what it leaves free below it, which would be hidden with the screens beneath.
+class PresentationAccessible : public ArrangedAccessible {
 public:
     explicit PresentationAccessible(PresentationHost *host)
-        : QAccessibleWidget(host, QAccessible::Dialog) {}
+        : ArrangedAccessible(host, QAccessible::Dialog) {}
     QAccessible::State state() const override {
         auto state = QAccessibleWidget::state();
         state.modal = true;
         return state;
+    }
+
+private:
+    QList<QAccessibleInterface *> parts() const override {
+        auto parts = ArrangedAccessible::parts();
+        if (QWidget *free = static_cast<const PresentationHost *>(widget())->freeView())
+            parts << QAccessible::queryAccessibleInterface(free);
+        return parts;
     }
 };
 
@@ -176,7 +196,8 @@ void Accessibility::setListener(std::function<void(const QString &)> newListener
 bool Accessibility::isInReach(const QWidget *widget) {
     const QWidget *menu = QApplication::activePopupWidget();
     const auto *window = Window::around(widget);
-    return (!menu || widget->window() == menu) && !(window && window->covers(widget));
+    return (!menu || widget->window() == menu) &&
+           !(window && window->covers(widget) && !window->leavesFree(widget));
 }
 
 bool Accessibility::isActive() {

@@ -184,6 +184,11 @@ void PresentationHost::layOut() {
     m_corners->update();
 }
 
+QWidget *PresentationHost::freeView() const {
+    const auto presentation = m_presentation.lock();
+    return presentation && presentation->bottomMargin() > 0 ? presentation->bottomView() : nullptr;
+}
+
 bool PresentationHost::eventFilter(QObject *, QEvent *event) {
     const auto type = event->type();
     if (type == QEvent::Move || type == QEvent::Resize || type == QEvent::Show || type == QEvent::Hide)

@@ -10,6 +10,8 @@ public:
     PresentationHost(Presentation *presentation, QWidget *window);
 
     void layOut();
+    /// What can still be pressed below the screen; null where nothing can.
+    QWidget *freeView() const;
     /// From 0, away, to 1, in place.
     void setProgress(double progress);
     /// Moves the keyboard's focus into the screen.

@@ -76,6 +76,12 @@ bool Window::covers(const QWidget *view) const {
     return top && view && parts.indexOf(view) < parts.indexOf(top);
 }
 
+bool Window::leavesFree(const QWidget *view) const {
+    const PresentationHost *top = topHost();
+    const QWidget *free = top ? top->freeView() : nullptr;
+    return free && (free == view || free->isAncestorOf(view));
+}
+
 PresentationHost *Window::topHost() const {
     for (auto presentation = m_presentations.rbegin(); presentation != m_presentations.rend();
          ++presentation) {

@@ -30,8 +30,10 @@ public:
     static Window *around(const QWidget *view);
     /// Whether a lock lies above all else.
     bool isLocked() const;
-    /// Whether something presented lies over a widget in this window, so that nobody may use it now.
+    /// Whether something presented lies over a widget in this window, so that it can't have the keyboard now.
     bool covers(const QWidget *view) const;
+    /// Whether that leaves it free to be pressed.
+    bool leavesFree(const QWidget *view) const;
 
 protected:
     bool focusNextPrevChild(bool next) override;
