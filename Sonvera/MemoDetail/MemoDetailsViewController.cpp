@@ -136,8 +136,10 @@ const QList<Details::Row> &Details::rows() {
                 },
             .open =
                 [](Details &self, const QRect &) {
-                    make<TranscriptionEditCoordinator>(self.sharedFrom(&self), self.m_recording)
-                        ->startCoordinator();
+                    const auto transcript =
+                        make<TranscriptionEditCoordinator>(self.sharedFrom(&self), self.m_recording);
+                    self.m_transcript = transcript;
+                    transcript->startCoordinator();
                 }},
         {.section = 2,
             .name = "RecordingIdStar",
@@ -238,6 +240,9 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
         save();
     m_observations.clear();
     m_recording = recording;
+    // The play bar below it goes from memo to memo.
+    if (const auto transcript = m_transcript.lock())
+        transcript->setRecording(recording);
     if (isViewLoaded())
         dismissDatePicker();
     const auto follow = postedWhileAlive(this, [](MemoDetailsViewController &self) {

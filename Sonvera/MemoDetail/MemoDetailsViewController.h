@@ -6,6 +6,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 class KTUIDetailTableViewCell;
+class TranscriptionEditCoordinator;
 
 /// The details of a memo, most of which can be changed here. Changes are saved at once.
 class MemoDetailsViewController : public KTUITableViewWithDatePickerViewController,
@@ -57,6 +58,7 @@ private:
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
+    std::weak_ptr<TranscriptionEditCoordinator> m_transcript;
     QList<QList<int>> m_sections;
     std::vector<Observation> m_observations;
     Observation m_settings, m_end;

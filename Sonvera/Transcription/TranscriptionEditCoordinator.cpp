@@ -38,13 +38,31 @@ void Coordinator::setupController(const Controller &controller) {
     if (const auto *container = presenter() ? BottomBarContainer::around(*presenter()) : nullptr)
         controller->presentation()->setBottomView(container->bottomBar());
     editor->setDelegate(sharedFrom(this));
+    showRecording(*editor);
+}
+
+void Coordinator::setRecording(const Recording::Pointer &recording) {
+    const auto editor = this->editor();
+    // A question above it is about this one, too.
+    if (!editor || recording == m_recording || m_isModified || controller()->presentedViewController())
+        return;
+    if (m_task)
+        m_task->setDelegate({});
+    m_recording = recording;
+    m_loaded = {};
+    m_former = {};
+    editor->setIntialTranscription({});
+    showRecording(*editor);
+}
+
+void Coordinator::showRecording(TranscriptionEditController &editor) {
     m_task = TranscriptionTaskCoordinator::runningTask(m_recording);
     if (m_task)
         m_task->setDelegate(sharedFrom(this));
     const auto running = m_recording->transcriptionProgress();
     m_loading = KTNSProgress::progress();
-    editor->setTranscriptionProgress(running ? running : m_loading);
-    editor->setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
+    editor.setTranscriptionProgress(running ? running : m_loading);
+    editor.setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
     const auto edit = m_recording->isBeingEdited() ? m_recording->convertionProgress() : nullptr;
     // A cut's end moves the words: until then, they can only be read.
     loadTranscription(edit ? nullptr : m_loading);
@@ -64,9 +82,9 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
             Error error;
             const SVTranscription transcription = recording->transcription(&error);
             const auto draft = loading ? TranscriptDrafts::find(recording->uid()) : std::nullopt;
-            MainLoop::shared().post([weak, transcription, draft, loading, error] {
+            MainLoop::shared().post([weak, recording, transcription, draft, loading, error] {
                 const auto self = weak.lock();
-                const auto editor = self ? self->editor() : nullptr;
+                const auto editor = self && self->m_recording == recording ? self->editor() : nullptr;
                 if (editor && !self->m_isModified && !error)
                     self->didLoad(transcription, draft);
                 if (!loading)
@@ -79,15 +97,16 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
 }
 
 void Coordinator::loadAgainAfter(const KTNSProgress::Pointer &running) {
-    running->addProgressListeningBlock(postedWhileAlive(this, [](Coordinator &self, const auto &) {
-        const auto editor = self.editor();
-        if (!editor || self.m_isModified)
-            return;
-        if (self.m_loading->isStopped())
-            self.m_loading = KTNSProgress::progress();
-        editor->setTranscriptionProgress(self.m_loading);
-        self.loadTranscription(self.m_loading);
-    }));
+    running->addProgressListeningBlock(
+        postedWhileAlive(this, [recording = m_recording.get()](Coordinator &self, const auto &) {
+            const auto editor = self.editor();
+            if (!editor || self.m_isModified || self.m_recording.get() != recording)
+                return;
+            if (self.m_loading->isStopped())
+                self.m_loading = KTNSProgress::progress();
+            editor->setTranscriptionProgress(self.m_loading);
+            self.loadTranscription(self.m_loading);
+        }));
 }
 
 void Coordinator::didLoad(

@@ -11,6 +11,8 @@ class TranscriptionEditCoordinator : public KTUIControllerCoordinator,
                                      public TranscriptionTaskCoordinator::Delegate {
 public:
     void init(const Controller &presenter, const Recording::Pointer &recording);
+    /// Goes on with another memo's transcript, unless the user is changing this one.
+    void setRecording(const Recording::Pointer &recording);
 
     void transcriptionEditControllerDidFinish(
         TranscriptionEditController *, const SVTranscription &transcription) override;
@@ -30,6 +32,7 @@ protected:
 
 private:
     std::shared_ptr<TranscriptionEditController> editor() const;
+    void showRecording(TranscriptionEditController &editor);
     /// Shows what the memo has, unless the user has changed it here.
     void loadTranscription(const KTNSProgress::Pointer &loading);
     /// Until then, nobody writes what words that are just coming would follow, or take the place of.

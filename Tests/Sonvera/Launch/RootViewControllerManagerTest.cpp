@@ -10,6 +10,7 @@
 #include "Platform/Interface/TextField.h"
 #include "Platform/Interface/TextView.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
+#include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "Sonvera/Sending/SendRecordingsViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
@@ -290,6 +291,60 @@ TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
     window->resize(720, 190);
     settle();
     EXPECT_GE(text->visibleRegion().boundingRect().height(), 6 * text->fontMetrics().height());
+    RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, ATranscriptFollowsThePlayBarFromMemoToMemo) {
+    RootScreens::setShared(screens.get());
+    registerTranscriptionEditor();
+    screens->memosDidLoad();
+    const auto memo = model.newMemo(u"One"_s), other = model.newMemo(u"Two"_s);
+    memo->setTranscription(SVTranscription({{0, 1, u"rivers"_s}}));
+    other->setTranscription(SVTranscription({{0, 1, u"lakes"_s}}));
+    window->resize(390, 800);
+    screens->presentRecordingAndStartPlaying(memo, false);
+    settle();
+    const auto details = std::dynamic_pointer_cast<MemoDetailsViewController>(
+        screens->detailViewController()->childViewControllers().first());
+    details->didSelectRow(details->tableView(), {1, 1});
+    settle();
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(
+        screens->rootViewController()->presentedViewController());
+    ASSERT_TRUE(sheet);
+    auto *text = dynamic_cast<TranscriptionEditViewController &>(*sheet->topViewController()).textView();
+    const auto shows = [&](const QString &words) {
+        return model.wait([&] { return text->toPlainText() == words && !text->isReadOnly(); });
+    };
+    EXPECT_TRUE(shows(u"rivers"_s));
+    // As a screen reader does it, which sees only what can be pressed.
+    const std::function<QAccessibleInterface *(QAccessibleInterface *, const QString &)> find =
+        [&](QAccessibleInterface *thing, const QString &name) -> QAccessibleInterface * {
+        if (thing->text(QAccessible::Name) == name)
+            return thing;
+        for (int i = 0; i < thing->childCount(); ++i)
+            if (auto *found = find(thing->child(i), name))
+                return found;
+        return nullptr;
+    };
+    const auto press = [&](const QString &name) {
+        auto *button = find(QAccessible::queryAccessibleInterface(window.get()), name);
+        ASSERT_TRUE(button) << qPrintable(name);
+        button->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+        settle();
+    };
+    EXPECT_FALSE(find(QAccessible::queryAccessibleInterface(window.get()), u"Record more"_s));
+    press(u"Next memo"_s);
+    EXPECT_TRUE(shows(u"lakes"_s));
+    press(u"Previous memo"_s);
+    EXPECT_TRUE(shows(u"rivers"_s));
+    // What is being changed stays.
+    QTest::keyClicks(text, u"!"_s);
+    press(u"Next memo"_s);
+    EXPECT_EQ(model.coordinator->recording(), other);
+    EXPECT_TRUE(shows(u"!rivers"_s));
+    press(u"Done"_s);
+    EXPECT_TRUE(model.wait([&] { return memo->transcription().formattedString() == u"!rivers"_s; }));
+    EXPECT_EQ(other->transcription().formattedString(), u"lakes"_s);
     RootScreens::setShared(nullptr);
 }
 
