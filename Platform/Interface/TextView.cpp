@@ -14,6 +14,8 @@
 #include <QMimeData>
 #include <QPainter>
 #include <QPointer>
+#include <QScrollBar>
+#include <QScroller>
 #include <QTextBlock>
 #include <QTextLayout>
 
@@ -261,10 +263,28 @@ void TextView::mousePressEvent(QMouseEvent *event) {
 
 void TextView::resizeEvent(QResizeEvent *event) {
     const bool wasInSight = hasFocus() && QRect(QPoint(), event->oldSize()).contains(cursorRect().center());
+    const bool isWrappedAnew =
+        event->oldSize().width() > 0 && event->oldSize().width() != event->size().width();
+    // Who turns a phone to and fro reads on at the same line.
+    if (isWrappedAnew && verticalScrollBar()->value() != m_placeScrolled)
+        m_place = cursorForPosition({}).position();
+    const auto top = [this] {
+        QTextCursor place(document());
+        place.setPosition(std::min(m_place, document()->characterCount() - 1));
+        return cursorRect(place).top();
+    };
+    const int formerTop = isWrappedAnew ? top() : 0;
     QTextEdit::resizeEvent(event);
+    if (isWrappedAnew) {
+        // A text that was thrown would go on to where its end was.
+        QScroller::scroller(viewport())->stop();
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + top() - formerTop);
+    }
     // Such as when a keyboard comes up on the screen.
     if (wasInSight)
         ensureCursorVisible();
+    if (isWrappedAnew)
+        m_placeScrolled = verticalScrollBar()->value();
 }
 
 void TextView::focusInEvent(QFocusEvent *event) {

@@ -59,4 +59,6 @@ private:
 
     std::weak_ptr<TextViewDelegate> m_delegate;
     bool m_isEditing = false, m_grows = false;
+    /// The first character that was seen before the text got another width, and how far it was scrolled then.
+    int m_place = 0, m_placeScrolled = -1;
 };

@@ -285,6 +285,22 @@ TEST_F(TextFieldTest, WhatIsTypedIntoStaysInSightOfAKeyboard) {
     EXPECT_FALSE(view->viewport()->rect().contains(view->cursorRect()));
 }
 
+TEST_F(TextFieldTest, WhoReadsStaysAtTheLineWhereverThePhoneTurns) {
+    auto *view = new TextView;
+    show(view);
+    view->resize(390, 570);
+    view->setPlainText(u"On the outer bank of a bend, the water is fast. "_s.repeated(500));
+    const auto firstSeen = [&] { return view->cursorForPosition({}).position(); };
+    view->verticalScrollBar()->setValue(view->verticalScrollBar()->maximum() / 2);
+    const int place = firstSeen();
+    for (int turn = 0; turn < 3; ++turn) {
+        view->resize(720, 140);
+        EXPECT_LE(std::abs(firstSeen() - place), 100);
+        view->resize(390, 570);
+        EXPECT_EQ(firstSeen(), place);
+    }
+}
+
 TEST_F(TextFieldTest, FollowsTheDesktopIntoTheDark) {
     auto *field = new TextField;
     show(field);
