@@ -34,6 +34,7 @@
 #include <QMenu>
 #include <QStandardPaths>
 #include <QStyle>
+#include <algorithm>
 
 #include <atomic>
 
@@ -533,8 +534,14 @@ void FileListViewController::convertSelected() {
 }
 
 void FileListViewController::mergeSelected() {
+    constexpr qint64 ByTitle = 1;
+    auto recordings = recordingsOf(selectedElementsArray());
+    // What was told in parts begins with the first one, though the latest stands at the top.
+    if (m_list->recordingsSortingType() != ByTitle)
+        std::sort(recordings.begin(), recordings.end(),
+            [](const auto &one, const auto &other) { return one->compareDatesOlderFirst(*other) < 0; });
     AdvancedMergeRecordingsViewController::presentFromViewController(
-        sharedFrom(this), recordingsOf(selectedElementsArray()), m_coordinator)
+        sharedFrom(this), recordings, m_coordinator)
         ->setDoneHandler(whileAlive(this, [](auto &self) { self.setSelecting(false, true); }));
 }
 

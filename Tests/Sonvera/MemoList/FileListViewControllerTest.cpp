@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/MemoList/MemoCell.h"
@@ -500,6 +501,26 @@ TEST_F(FileListViewControllerTest, ConvertsButNeverEndsARecording) {
     std::static_pointer_cast<RefactorRecordingViewController>(sheet->topViewController())->cancelAction();
     settle();
     EXPECT_EQ(screen->selectionCount(), 1);
+}
+
+TEST_F(FileListViewControllerTest, MergesTheEarliestFirst) {
+    recorded(u"Part 1"_s);
+    recorded(u"Part 2"_s);
+    ASSERT_EQ(titles(), (QStringList{u"Part 2"_s, u"Part 1"_s}));
+    screen->setSelecting(true);
+    screen->selectAllAction();
+    settle();
+    for (const auto &item : screen->navigationItem()->toolbarItems())
+        if (item->title() == u"Merge")
+            item->perform();
+    settle();
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(window->topViewController());
+    ASSERT_TRUE(sheet);
+    const auto merge =
+        std::dynamic_pointer_cast<AdvancedMergeRecordingsViewController>(sheet->topViewController());
+    ASSERT_TRUE(merge);
+    ASSERT_EQ(merge->portions().size(), 2);
+    EXPECT_EQ(merge->portions().first()->recording->title(), u"Part 1");
 }
 
 TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
