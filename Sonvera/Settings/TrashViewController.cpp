@@ -11,6 +11,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Files/DiskFile.h"
 #include "Platform/Formats/DatePattern.h"
+#include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -180,6 +181,11 @@ TrashViewController::Items TrashViewController::loadItems(bool isRecording) {
         const QString uid = notes.value(RecordingFileMetadataKeyUID).toString();
         const auto memo = uid.isEmpty() ? nullptr : list->recordingForUid(uid);
         item.isEarlierVersion = (memo && !memo->isDeleted()) || later.contains(uid);
+        if (item.isEarlierVersion && item.parts.isEmpty())
+            item.duration = RecordingFile::recordingFileWithURL(item.file)
+                                ->loadAudioPropertiesAndReturnError()
+                                .value(RecordingFileAudioPropertyKeyDuration)
+                                .toDouble();
         if (!uid.isEmpty())
             later << uid;
     }
@@ -265,6 +271,8 @@ TableViewCell *TrashViewController::cellForRow(TableView *table, const IndexPath
     QStringList details;
     if (item.isEarlierVersion)
         details << localizedText("Trash-EarlierVersion");
+    if (item.duration > 0)
+        details << NumberText::playingTime(item.duration);
     if (item.removalDate)
         details << format(localizedText("Trash-RemovalDate"), pattern.text(*item.removalDate));
     cell->setDetailText(details.join(u" · "_s));

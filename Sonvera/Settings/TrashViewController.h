@@ -57,6 +57,8 @@ private:
         QList<Url> parts;
         /// What a memo was before it was converted or cut. It's still in the list, or was deleted later.
         bool isEarlierVersion = false;
+        /// Tells one earlier version from another, in seconds; 0 where it isn't known.
+        double duration = 0;
     };
     struct Items {
         QList<Item> deleted, copies;

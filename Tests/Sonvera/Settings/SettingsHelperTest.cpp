@@ -455,8 +455,8 @@ TEST_F(SettingsHelperTest, AllDeletedMemosComeBackWithoutWhatTheyWereBeforeAConv
         QStringList titles;
         for (int row = 0; row < table->numberOfRows(0); ++row) {
             const auto *cell = table->cellForRow({0, row});
-            EXPECT_NE(
-                table->isRowSelected({0, row}), cell->detailText().startsWith(u"Before it was changed"));
+            EXPECT_NE(table->isRowSelected({0, row}),
+                cell->detailText().startsWith(u"Before it was changed · 0:00"_s));
             if (table->isRowSelected({0, row}))
                 titles << cell->text();
         }
