@@ -28,7 +28,8 @@ QString obstacleFor(Recording &memo, const RecordingAudioManager &coordinator, b
         return localizedText(u"Copy-Recording"_s);
     if (!memo.containsAudio())
         return localizedText(u"Copy-Empty"_s);
-    if (!memo.isCopyable())
+    // A copy would come only when that has ended.
+    if (!memo.isCopyable() || memo.convertionProgress())
         return localizedText(u"Convert-Busy"_s);
     if (isForClipboard && !memo.hasDictionaryForPasteboard())
         return localizedText(u"Copy-TooLarge"_s);
@@ -131,19 +132,23 @@ void MemoCopy::drag(const Memos &recordings, const RecordingAudioManager::Pointe
     QWidget *source, const QPixmap &picture) {
     Memos memos = recordings;
     const auto refused = refuse(memos, *coordinator, false);
-    makeCopies(memos, {}, [source = QPointer(source), picture, refused](const Copies &copies) {
+    const auto begin = [source = QPointer(source), picture, refused](const Copies &copies) {
         // Qt offers no drag that returns before it has ended. Begun here, it would hold up the calls of the
         // main loop that wait behind this one.
         QTimer::singleShot(0, qApp, [source, copies, picture, refused] {
-            Qt::DropAction taken = Qt::IgnoreAction;
+            bool isWanted = false;
             if (source && (QGuiApplication::mouseButtons() & Qt::LeftButton)) {
                 auto *drag = new QDrag(source);
-                drag->setMimeData(dataFor(copies));
+                drag->setMimeData(copies.isEmpty() ? new QMimeData : dataFor(copies));
                 drag->setPixmap(picture);
-                taken = drag->exec(Qt::CopyAction);
+                isWanted = drag->exec(Qt::CopyAction) != Qt::IgnoreAction;
+                // Nothing can't be taken, but somebody has wanted it elsewhere.
+                if (copies.isEmpty() && source)
+                    isWanted = !source->rect().contains(source->mapFromGlobal(QCursor::pos()));
             }
             // Who has only pressed a row, with an unsteady hand, needs neither copies nor reasons.
-            taken == Qt::IgnoreAction ? remove(copies) : tell(refused);
+            isWanted ? tell(refused) : remove(copies);
         });
-    });
+    };
+    memos.isEmpty() ? begin({}) : makeCopies(memos, {}, begin);
 }

@@ -593,6 +593,19 @@ TEST_F(FileListViewControllerTest, OthersGetACopy) {
     finishWork();
     EXPECT_TRUE(wait([&] { return copies() == before + 2; }));
 
+    // Nor does a copy come when a conversion ends.
+    auto hold = memo->fileLock()->take();
+    ASSERT_TRUE(memo->convertToAAC(22050));
+    alerts.clear();
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
+    screen->copyRow(screen->tableView(), screen->indexPathOfElement(variantOf(memo)));
+    EXPECT_TRUE(wait([&] { return !alerts.isEmpty(); }));
+    EXPECT_TRUE(alerts.value(0).contains(u"Try again when that has finished"_s))
+        << alerts.value(0).toStdString();
+    UserAlert::presenter() = {};
+    hold = {};
+    finishWork();
+
     // The copy would come whenever somebody ends the recording, and take the clipboard then.
     load(memo, RecordingAudioManager::RecordingMode);
     menu.clear();
