@@ -31,7 +31,8 @@ QList<Url> temporaryResourcesOf(Recording &recording, Error *error) {
     const bool hasText = !transcription.isNull() && !transcription.isEmpty();
     const auto bookmarks = recording.bookmarks();
     const QString title = recording.title();
-    if (!bookmarks->isEmpty())
+    // Only their texts stand there.
+    if (!bookmarks->joinedText().isEmpty())
         add(hasText ? title + u'_' : title, u"vtt"_s,
             bookmarks->VTTStringForDuration(recording.duration()).toUtf8());
     for (const auto &bookmark : bookmarks->bookmarks())

@@ -42,7 +42,7 @@ protected:
         record(tone, 1);
         coordinator->setRecording(nullptr);
         finishWork();
-        memo->bookmarks()->addBookmarkAtPosition(0.5);
+        memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.5, u"Here"_s)));
         memo->commitSynchronously(true);
         return memo;
     }

@@ -122,4 +122,7 @@ TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
         EXPECT_TRUE(QFile::exists(url.path()));
     }
     EXPECT_EQ(names, (QStringList{name, u"Talk_.vtt"_s, u"Talk-0_00 Here.jpg"_s, u"Talk.vtt"_s}));
+    memo->setTranscription({});
+    memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, {})}));
+    EXPECT_TRUE(memo->URLsForResourcesIncludingRecording(false).isEmpty());
 }
