@@ -265,8 +265,9 @@ TEST_F(RecordingCommitTest, TellsWhatWouldBeLostAndTriesAgain) {
             const FailingFileWrites full(1);
             change();
             EXPECT_EQ(alerts.size(), 0);
-            for (int i = 0; i < 3; ++i) {
-                MainLoop::shared().advance(10);
+            // A later attempt would meet one that still runs.
+            for (int second = 0; second < 30; ++second) {
+                MainLoop::shared().advance(1);
                 drain();
             }
         }
