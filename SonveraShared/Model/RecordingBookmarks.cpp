@@ -184,7 +184,13 @@ void Recording::removeBookmarksBesideFile() {
         QStringList unused = now.areLoaded ? pictures : QStringList();
         unused.removeIf(
             [used = picturesOf(now.elements)](const QString &picture) { return used.contains(picture); });
-        MemoWork::fileOperationQueue()->async([unused] {
+        if (unused.isEmpty())
+            return;
+        MemoWork::fileOperationQueue()->async([self, unused] {
+            // What the row keeps of the bookmarks still names them.
+            self->markRowChanged();
+            if (self->database() && !self->commitRow())
+                return;
             for (const QString &picture : unused)
                 FileManager::defaultManager().removeItem(
                     Bookmark::absoluteImageFilePathFromFileName(picture));

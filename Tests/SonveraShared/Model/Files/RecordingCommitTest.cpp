@@ -472,7 +472,11 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
         };
         memo->setBookmarks(bookmark(0.5, u"here"_s));
         memo->setTranscription(SVTranscription({{0.25, 0.5, u"spoken"_s}}));
+        // As during a take.
+        ASSERT_TRUE(MemoExtras::setBookmarks(memo->bookmarks(), memo->fileName()));
         ASSERT_TRUE(memo->commitSynchronously(true));
+        memo->removeBookmarksBesideFile();
+        drain();
         saveElsewhere();
         ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
         EXPECT_EQ(notesOf(memo), u"here0.5|spoken0.25"_s);
