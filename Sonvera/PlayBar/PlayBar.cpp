@@ -60,11 +60,11 @@ PlayBar::PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *par
     // The slider tells of its keys alone.
     for (Control *control : std::initializer_list<Control *>{m_button, m_slider})
         control->addHandler(Control::PrimaryAction, [this] {
+            // A double click would take back at once what its first press does: its user would hear nothing,
+            // or speak unrecorded.
+            SecondPress::ignore();
             if (!m_coordinator->isOpenForRecording())
                 return m_coordinator->toggleStartPause();
-            // A double click would take back at once what its first press does, and its user would speak
-            // unrecorded.
-            SecondPress::ignore();
             if (auto *screens = RootScreens::shared())
                 screens->toggleRecording();
         });

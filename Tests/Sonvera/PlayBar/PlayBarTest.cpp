@@ -95,6 +95,12 @@ TEST_F(PlayBarTest, Plays) {
     EXPECT_NE(control("Play"), nullptr);
     QTest::keyClick(control("Position"), Qt::Key_Space);
     EXPECT_TRUE(coordinator->isRunning());
+    press("Pause");
+
+    auto *play = control("Play");
+    const QPoint middle = play->mapTo(hands.window.get(), play->rect().center());
+    QTest::mouseDClick(hands.window->windowHandle(), Qt::LeftButton, {}, middle);
+    EXPECT_TRUE(coordinator->isRunning()) << "a double click plays, too";
 }
 
 TEST_F(PlayBarTest, MovesWithinTheMemo) {
