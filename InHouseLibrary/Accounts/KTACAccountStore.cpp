@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Addresses/UrlExtensions.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Storage/KTACAccountTypeIdentifiers.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -32,10 +33,17 @@ const QString unneededSlotsKey = u"KTACAccountStoreUnneededSecrets"_s;
 
 constexpr double firstRetrySeconds = 60, longestRetrySeconds = 600;
 
-/// Under what the account's credential is kept; empty for an account that has none.
+/// Its credential is only where it lies, for which nobody should have to unlock a keyring: the list has it.
+bool isFolder(const KTACAccount &account) {
+    const auto type = account.accountType();
+    return type && type->identifier() == KTACAccountTypeIdentifierSecurityScopedURL;
+}
+
+/// Under what the account's credential is kept; empty for an account that has none, and for folders, unless
+/// a former version has kept theirs.
 Slot slotOf(const KTACAccount &account) {
     const auto type = account.accountType();
-    if (!type || account.username().isEmpty())
+    if (!type || account.username().isEmpty() || (isFolder(account) && account.credential()))
         return {};
     Url url = account.serviceURL();
     if (!url) // What was entered as the server isn't one.
@@ -177,7 +185,8 @@ struct KTACAccountStore::Private {
         QVariantList dictionaries;
         for (const Account &account : accounts()) {
             const Stored own = stored.value(account->identifier());
-            QVariantMap dictionary = account->dictionaryForValuesWithCredential(own.isInList && !own.secret);
+            QVariantMap dictionary = account->dictionaryForValuesWithCredential(
+                isFolder(*account) || (own.isInList && !own.secret));
             if (own.secret ? !own.secret->isEmpty() && !own.slot.isEmpty() : own.isExpected)
                 dictionary.insert(hasSecretKey, true);
             dictionaries << dictionary;

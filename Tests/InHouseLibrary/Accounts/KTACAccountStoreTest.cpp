@@ -78,6 +78,20 @@ TEST_F(KTACAccountStoreTest, KeepsAccountsInOrderAndTheirPasswordsApart) {
         QString::fromUtf8(QJsonDocument::fromVariant(defaults.dictionary()).toJson()).contains("pw"));
 }
 
+TEST_F(KTACAccountStoreTest, NeedsNoKeyringForAFolder) {
+    keyring.isLocked = true;
+    const auto folder = KTACAccount::accountWithAccountTypeIdentifier(u"Files"_s);
+    folder->setServerAddress(u"bookmark"_s);
+    folder->setUsername(u"Stick"_s);
+    folder->setCredential(KTACAccountCredential{.stringURL = u"file:///media/Stick/"_s});
+    ASSERT_TRUE(save(folder).isDone);
+    restart();
+    ASSERT_EQ(store->accounts().size(), 1);
+    EXPECT_EQ(store->accounts().first()->credential()->stringURL, u"file:///media/Stick/");
+    EXPECT_TRUE(outcomeOf([&](const auto &end) { store->loadCredentials(end); }).isDone);
+    EXPECT_TRUE(remove(store->accounts().first()).isDone);
+}
+
 TEST_F(KTACAccountStoreTest, BeginsNoNewListWhileTheSettingsCannotBeRead) {
     EXPECT_TRUE(save(account("a.org")).isDone);
     const QString path = Containers::temporary() + "/late.plist", away = path + 'x';
