@@ -212,11 +212,12 @@ void TrashViewController::viewDidLoad() {
         u"arrow-counterclockwise"_s, localizedText("Trash-Restore"), [this] { restoreChecked(); });
     m_delete =
         BarButtonItem::withIcon(u"trash"_s, localizedText("DeleteButtonTitle"), [this] { deleteChecked(); });
+    m_selectAll = make<BarButtonItem>(localizedText("Import-All"), [this] { selectAll(); });
     m_empty = make<BarButtonItem>(localizedText("Trash-Empty"), [this] {
         confirm(localizedText("Trash-EmptyQuestion"), localizedText("Trash-Empty"), m_empty,
             [this] { emptyTrash(reloader()); });
     });
-    navigationItem()->setToolbarItems({m_restore, m_delete});
+    navigationItem()->setToolbarItems({m_selectAll, m_restore, m_delete});
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
     m_emptyLabel = KTUILabel::forEmptyList({});
     m_emptyLabel->setParent(tableView()->viewport());
@@ -301,7 +302,19 @@ void TrashViewController::updateButtons() {
         tableView()->setFocus(showsFocus(focused) ? Qt::TabFocusReason : Qt::OtherFocusReason);
     m_restore->setEnabled(hasChecked);
     m_delete->setEnabled(hasChecked);
+    m_selectAll->setTitle(localizedText(hasChecked ? "Import-None" : "Import-All"));
+    m_selectAll->setEnabled(!m_items.deleted.isEmpty() || hasChecked);
     m_empty->setEnabled(!m_items.deleted.isEmpty() || !m_items.copies.isEmpty());
+}
+
+void TrashViewController::selectAll() {
+    auto *table = tableView();
+    const bool selects = table->indexPathsForSelectedRows().isEmpty();
+    table->deselectAll();
+    for (int row = 0; selects && row < m_items.deleted.size(); ++row)
+        if (isChosenWithAll(table, {0, row}))
+            table->selectRow({0, row});
+    updateButtons();
 }
 
 QList<TrashViewController::Item> TrashViewController::checkedItems() {

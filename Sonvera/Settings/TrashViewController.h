@@ -72,6 +72,8 @@ private:
     /// As the user has set it, also just now.
     bool keepsMemos() const;
     void updateButtons();
+    /// Or none, where some are.
+    void selectAll();
     QList<Item> checkedItems();
     /// For the main thread, also when the screen has gone.
     std::function<void()> reloader();
@@ -85,5 +87,5 @@ private:
     QLabel *m_emptyLabel = nullptr;
     Items m_items;
     bool m_isLoaded = false;
-    std::shared_ptr<BarButtonItem> m_restore, m_delete, m_empty;
+    std::shared_ptr<BarButtonItem> m_selectAll, m_restore, m_delete, m_empty;
 };

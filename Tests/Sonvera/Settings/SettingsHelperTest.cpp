@@ -273,7 +273,7 @@ TEST_F(SettingsHelperTest, TheTrashGivesBackAndDeletes) {
         settle();
     };
     const auto items = screen->navigationItem()->toolbarItems();
-    const auto restore = items[0], remove = items[1], empty = screen->navigationItem()->rightItems()[0];
+    const auto restore = items[1], remove = items[2], empty = screen->navigationItem()->rightItems()[0];
     EXPECT_FALSE(restore->isEnabled() || remove->isEnabled());
 
     check({u"Walk"_s, u"Picture"_s});
@@ -326,7 +326,7 @@ TEST_F(SettingsHelperTest, WhatIsBeingRestoredIsNotEmptiedWithTheTrash) {
         settle();
         // As while a long import runs.
         WorkNotes::queue()->suspend();
-        screen->navigationItem()->toolbarItems()[0]->perform();
+        screen->navigationItem()->toolbarItems()[1]->perform();
         bool hasEnded = false, isAsked = false;
         TrashViewController::emptyTrash([&] { hasEnded = true; });
         TrashViewController::updateTrashSize([&] { isAsked = true; });
@@ -374,7 +374,7 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
         screen->navigationItem()->toolbarItems()[button]->perform();
     };
     // What was deleted last stands first.
-    choose(1, 0);
+    choose(1, 1);
     ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 2; }));
     finishWork();
     ASSERT_EQ(list->count(), 1);
@@ -388,7 +388,7 @@ TEST_F(SettingsHelperTest, AMemoOfSeveralFilesIsOneItemOfTheTrash) {
     EXPECT_EQ(trash->recentList()->count(), 4);
 
     table->deselectAll();
-    choose(0, 1);
+    choose(0, 2);
     settle();
     const auto question = std::dynamic_pointer_cast<AlertController>(window->topViewController());
     ASSERT_TRUE(question);
@@ -432,7 +432,7 @@ TEST_F(SettingsHelperTest, CopiesOfRecordingsStandApartInTheTrash) {
 
     QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({1, 0}).center());
     settle();
-    screen->navigationItem()->toolbarItems()[0]->perform();
+    screen->navigationItem()->toolbarItems()[1]->perform();
     ASSERT_TRUE(wait([&] { return list->count() == 1; }));
     // As soon as it is in the list.
     EXPECT_NEAR(list->arrayCopy().front()->duration(), 2, 0.1);
@@ -451,7 +451,7 @@ TEST_F(SettingsHelperTest, AllDeletedMemosComeBackWithoutWhatTheyWereBeforeAConv
         window->setRootViewController(make<NavigationController>(screen));
         auto *table = screen->tableView();
         EXPECT_TRUE(wait([&] { return table->numberOfRows(0) == rows; }));
-        QTest::keyClick(table, Qt::Key_A, Qt::ControlModifier);
+        screen->navigationItem()->toolbarItems()[0]->perform();
         QStringList titles;
         for (int row = 0; row < table->numberOfRows(0); ++row) {
             const auto *cell = table->cellForRow({0, row});
