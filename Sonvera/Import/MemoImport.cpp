@@ -454,7 +454,9 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
                 if (result.memo)
                     memos.append(result.memo);
                 else if (result.error && !progress->isCanceled())
-                    failures.append({files[index].lastPathComponent(), UserAlert::reasonOf(result.error)});
+                    failures.append({files[index].lastPathComponent(),
+                        result.error.isNoSuchFile() ? localizedText(u"Import-Gone"_s)
+                                                    : UserAlert::reasonOf(result.error)});
             }
         // Also those that were left out when the user cancelled.
         for (const auto &memo : arriving)
