@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Interface/SecondPress.h"
@@ -183,7 +184,8 @@ PlayBar::Form PlayBar::formFor(int width) const {
 }
 
 int PlayBar::heightForWidth(int width) const {
-    if (window()->height() < Theme::TypingHeight)
+    // On a desktop, no keyboard takes the room, and so low a window is there for the bar.
+    if (deviceIdiom() == DeviceIdiom::Phone && window()->height() < Theme::TypingHeight)
         return 0;
     switch (formFor(width)) {
     case Form::Narrow:

@@ -16,7 +16,7 @@ class SpeedBar;
 /// The controls of what the coordinator has loaded. Main thread only.
 ///
 /// In a narrow window, bookmarks and speed hide until the bar is opened. Its height follows from the window's
-/// size, and changes while it opens; there is none where a keyboard needs the room.
+/// size, and changes while it opens; there is none where a phone's keyboard needs the room.
 class PlayBar : public QWidget {
 public:
     explicit PlayBar(const RecordingAudioManager::Pointer &coordinator, QWidget *parent = nullptr);

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
@@ -288,8 +289,10 @@ TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
         EXPECT_GE(text->visibleRegion().boundingRect().height(), 6 * text->fontMetrics().height());
     }
     // On a phone that lies on its side, a keyboard leaves no room for both.
+    setDeviceIdiom(DeviceIdiom::Phone);
     window->resize(720, 190);
     settle();
+    setDeviceIdiom(DeviceIdiom::Pad);
     EXPECT_GE(text->visibleRegion().boundingRect().height(), 6 * text->fontMetrics().height());
     RootScreens::setShared(nullptr);
 }
@@ -379,8 +382,10 @@ TEST_F(RootViewControllerManagerTest, APhoneThatLiesOnItsSideShowsMemosAndWhatIs
     const auto *field = QApplication::focusWidget();
     ASSERT_TRUE(model.wait([&] { return list->numberOfRows(0) == 5; }));
     // With a keyboard on the screen.
+    setDeviceIdiom(DeviceIdiom::Phone);
     window->resize(720, 190);
     settle();
+    setDeviceIdiom(DeviceIdiom::Pad);
     EXPECT_TRUE(isWhole(field, field->rect()));
     EXPECT_EQ(wholeRows(), 2);
     // Once it has gone, all is there again.

@@ -3,6 +3,7 @@
 #include "Tests/Sonvera/ScreenTest.h"
 #include "Tests/Support/Announcements.h"
 
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Sonvera/PlayBar/OverlayViewController.h"
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
 #include "Sonvera/Recording/LevelMeters.h"
@@ -236,8 +237,14 @@ TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
                              "Bookmarks", "Add bookmark", "Speed 1×"}));
     hands.window->resize(720, 190);
     settle();
+    // A desktop's window may be made so low to have little but the bar.
+    EXPECT_EQ(fits(), 72);
+    setDeviceIdiom(DeviceIdiom::Phone);
+    hands.window->resize(720, 189);
+    settle();
     EXPECT_EQ(fits(), 0);
     EXPECT_EQ(enabled(), QStringList());
+    setDeviceIdiom(DeviceIdiom::Pad);
 }
 
 TEST_F(PlayBarTest, ALongPressShowsTheSettingsOfLogs) {
