@@ -22,7 +22,17 @@ constexpr int Width = 340, LeastWidth = 160, LargeWidth = 414, Margin = 20, Acti
 constexpr int MaximumImageHeight = 160;
 
 class Panel : public QWidget {
+public:
+    /// What it holds has another height, such as when the desktop's texts grow.
+    std::function<void()> changed;
+
 protected:
+    bool event(QEvent *event) override {
+        const bool isDone = QWidget::event(event);
+        if (event->type() == QEvent::LayoutRequest && changed)
+            changed();
+        return isDone;
+    }
     void paintEvent(QPaintEvent *) override {
         QPainter(this).fillRect(rect(), Theme::color(Theme::Color::Background));
     }
@@ -31,7 +41,8 @@ protected:
 /// As high as what it holds; where there is less room, that scrolls.
 class ScrollingPart : public QScrollArea {
 public:
-    ScrollingPart(QWidget *content, int width) {
+    ScrollingPart(QWidget *content, int width)
+        : m_width(width) {
         setFrameShape(QFrame::NoFrame);
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         setWidgetResizable(true);
@@ -41,11 +52,7 @@ public:
         setFocusPolicy(Qt::NoFocus);
         new ScrollIndicator(this);
         QScroller::grabGesture(viewport(), QScroller::TouchGesture);
-        const auto *layout = content->layout();
-        m_size = {width, layout->hasHeightForWidth() ? layout->totalHeightForWidth(width)
-                                                     : layout->totalSizeHint().height()};
-        setMinimumHeight(std::min(m_size.height(), ActionHeight));
-        setMaximumHeight(m_size.height());
+        measure();
         // The keyboard scrolls a text that is too long.
         connect(verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int maximum) {
             placeFade();
@@ -60,22 +67,39 @@ public:
                 ensureWidgetVisible(now, 0, 0);
         });
     }
-    QSize sizeHint() const override { return m_size; }
+    QSize sizeHint() const override { return {m_width, m_height}; }
 
 protected:
     void resizeEvent(QResizeEvent *event) override {
         QScrollArea::resizeEvent(event);
         placeFade();
     }
+    bool eventFilter(QObject *watched, QEvent *event) override {
+        if (watched == widget() && event->type() == QEvent::LayoutRequest)
+            measure();
+        return QScrollArea::eventFilter(watched, event);
+    }
 
 private:
+    void measure() {
+        const auto *layout = widget()->layout();
+        const int height = layout->hasHeightForWidth() ? layout->totalHeightForWidth(m_width)
+                                                       : layout->totalSizeHint().height();
+        if (std::exchange(m_height, height) == height)
+            return;
+        setMinimumHeight(std::min(height, ActionHeight));
+        setMaximumHeight(height);
+        updateGeometry();
+    }
+
     // Shows that there is more.
     void placeFade() {
         m_fade->setVisible(verticalScrollBar()->value() < verticalScrollBar()->maximum());
         m_fade->setGeometry(0, height() - Fade::Height, width(), Fade::Height);
     }
 
-    QSize m_size;
+    const int m_width;
+    int m_height = 0;
     Fade *const m_fade = new Fade(this, Theme::Color::Background);
 };
 
@@ -249,7 +273,10 @@ QWidget *AlertController::loadView() {
     }
     if (!m_textFields.isEmpty() && !m_titleView)
         m_firstFocus = m_textFields.front();
-    setPreferredContentSize({width, column->sizeHint().height()});
+    panel->changed = whileAlive(this, [column, width](AlertController &self) {
+        self.setPreferredContentSize({width, column->sizeHint().height()});
+    });
+    panel->changed();
     return panel;
 }
 

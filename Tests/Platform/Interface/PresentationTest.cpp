@@ -2,12 +2,14 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/TextView.h"
 
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QAccessible>
 #include <QMenu>
+#include <QScrollArea>
 #include <QVBoxLayout>
 
 namespace {
@@ -673,6 +675,24 @@ TEST_F(PresentationTest, LongAnswersStandBelowEachOther) {
     const auto shortOnes = places("Replace"), longOnes = places("Replace the whole recording");
     EXPECT_EQ(shortOnes.value(0), shortOnes.value(1));
     EXPECT_NE(longOnes.value(0), longOnes.value(1));
+}
+
+TEST_F(PresentationTest, AnAlertGrowsWithItsText) {
+    const auto alert =
+        make<AlertController>("Delete?", QString(u"It stays in the trash for thirty days. "_s).repeated(4));
+    alert->addAction(make<AlertAction>("Cancel", AlertAction::Style::Cancel));
+    root->present(alert);
+    settle();
+    const auto *text = alert->view()->findChild<QScrollArea *>();
+    const int before = text->height();
+    for (const double scale : {1.5, 1.0}) {
+        Theme::setTextScale(scale);
+        Theme::setAppearance({});
+        QCoreApplication::sendPostedEvents();
+        settle();
+        EXPECT_EQ(text->widget()->height(), text->height()) << "a part of it is hidden";
+        EXPECT_EQ(text->height() > before, scale > 1);
+    }
 }
 
 TEST_F(PresentationTest, AlertsAnswerAfterTheyHaveGone) {
