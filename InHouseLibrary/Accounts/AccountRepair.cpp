@@ -11,12 +11,18 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 
+#include <QHash>
+
+#include <mutex>
+
 namespace {
 using Alert = KTUIAlertControllerManager;
 
-/// One question, from the alert to the stored account.
+/// One question, from the alert to the stored account, for all who wait for the same account.
 class Repair : public Object {
 public:
+    using Waiting = std::shared_ptr<Semaphore>;
+
     void init(const KTACAccount::Pointer &account, const Error &error) {
         m_account = account;
         m_reason = isWrongAccountLogin(error)
@@ -24,20 +30,38 @@ public:
                        : accountErrorText(error);
     }
 
-    KTACAccount::Pointer wait() {
-        m_end.wait();
+    /// Null when it has ended.
+    Waiting join() {
+        const std::lock_guard lock(monitor());
+        if (m_hasEnded)
+            return nullptr;
+        return m_waiting.emplace_back(std::make_shared<Semaphore>());
+    }
+    /// The question goes with the last one.
+    void leave(const Waiting &waiting) {
+        {
+            const std::lock_guard lock(monitor());
+            if (!m_waiting.removeOne(waiting))
+                return;
+            waiting->signal();
+            if (!m_waiting.isEmpty())
+                return;
+            m_hasEnded = true;
+        }
+        MainLoop::shared().post([self = sharedFrom(this)] { self->close(); });
+    }
+    KTACAccount::Pointer repaired() const {
         const std::lock_guard lock(monitor());
         return m_repaired;
     }
     /// Only the first end counts.
     void end(const KTACAccount::Pointer &repaired) {
-        {
-            const std::lock_guard lock(monitor());
-            if (std::exchange(m_hasEnded, true))
-                return;
-            m_repaired = repaired;
-        }
-        m_end.signal();
+        const std::lock_guard lock(monitor());
+        if (std::exchange(m_hasEnded, true))
+            return;
+        m_repaired = repaired;
+        for (const Waiting &waiting : std::exchange(m_waiting, {}))
+            waiting->signal();
     }
 
     // Main thread.
@@ -46,10 +70,8 @@ public:
         const auto alert = Alert::alertControllerWithTitle(
             localizedText(u"SendingErrorAlertViewTitle"_s), m_reason, Alert::Style::Alert);
         const auto self = sharedFrom(this);
-        // What an administrator has set up isn't the user's to correct.
-        if (m_account->isEditable())
-            alert->addActionWithTitle(localizedText(u"Share-Button-ReviewConnectionParameters"_s),
-                AlertAction::Style::Default, [self](const auto &) { self->edit(); });
+        alert->addActionWithTitle(localizedText(u"Share-Button-ReviewConnectionParameters"_s),
+            AlertAction::Style::Default, [self](const auto &) { self->edit(); });
         alert->addCancelActionWithTitle();
         alert->setCompletionHandler([self](bool) {
             if (!self->m_isEditing)
@@ -57,6 +79,8 @@ public:
         });
         m_shown = alert->tryPresentInKeyWindow();
     }
+
+private:
     void close() {
         const auto shown = m_shown.lock();
         const auto *window = Window::keyWindow();
@@ -64,8 +88,6 @@ public:
         if (shown && window && window->topViewController() == shown)
             shown->presentation()->end();
     }
-
-private:
     void edit() {
         const auto *window = Window::keyWindow();
         if (!window || !window->rootViewController())
@@ -110,28 +132,64 @@ private:
 
     KTACAccount::Pointer m_account;
     QString m_reason;
-    Semaphore m_end;
     // Guarded by the monitor.
+    QList<Waiting> m_waiting;
     KTACAccount::Pointer m_repaired;
     bool m_hasEnded = false;
     // Main thread.
     std::weak_ptr<ViewController> m_shown;
     bool m_isEditing = false, m_isStoring = false;
 };
+
+/// By the accounts' identifiers.
+class Repairs {
+public:
+    static Repairs &shared() {
+        static auto &repairs = *new Repairs;
+        return repairs;
+    }
+    /// The one that is under way, or a new one.
+    std::shared_ptr<Repair> join(
+        const KTACAccount::Pointer &account, const Error &error, Repair::Waiting *waiting) {
+        const std::lock_guard lock(m_mutex);
+        auto &latest = m_latest[account->identifier()];
+        auto repair = latest.lock();
+        *waiting = repair ? repair->join() : nullptr;
+        if (*waiting)
+            return repair;
+        repair = make<Repair>(account, error);
+        *waiting = repair->join();
+        latest = repair;
+        MainLoop::shared().post([repair] { repair->ask(); });
+        return repair;
+    }
+
+private:
+    std::mutex m_mutex;
+    QHash<QString, std::weak_ptr<Repair>> m_latest;
+};
+
+/// Null unless somebody has corrected the account since it was taken from the store.
+KTACAccount::Pointer correctedSince(const KTACAccount &account) {
+    const auto now = KTACAccountStore::sharedStore()->accountWithIdentifier(account.identifier());
+    return now && !now->isCredentialPending() && now->serviceURL() != account.serviceURL() ? now : nullptr;
+}
 } // namespace
 
 KTACAccount::Pointer repairAccount(
     const KTACAccount::Pointer &account, const Error &error, const KTNSProgress::Pointer &progress) {
-    const auto repair = make<Repair>(account, error);
+    if (const auto corrected = correctedSince(*account))
+        return corrected;
+    // What an administrator has set up isn't the user's to correct.
+    if (!account->isEditable())
+        return nullptr;
+    Repair::Waiting waiting;
+    const auto repair = Repairs::shared().join(account, error, &waiting);
     const auto step = KTNSProgress::subprogressSyncProgress();
-    step->setProgressProcessorBlock([repair](const auto &) {
-        repair->end(nullptr);
-        MainLoop::shared().post([repair] { repair->close(); });
-    });
+    step->setProgressProcessorBlock([repair, waiting](const auto &) { repair->leave(waiting); });
     progress->addSubprogress(step);
-    MainLoop::shared().post([repair] { repair->ask(); });
-    const auto repaired = repair->wait();
+    waiting->wait();
     step->setProgressProcessorBlock({});
     step->setProgressFinishedWithError();
-    return repaired;
+    return repair->repaired();
 }

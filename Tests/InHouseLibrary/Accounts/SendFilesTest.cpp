@@ -404,8 +404,9 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
         refused, [&](bool isDone, const Error &) { isStored = isDone; });
     ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isStored; }, 60));
     const QList<std::shared_ptr<Memo>> memos{make<Memo>("One", "1"), make<Memo>("Two", "2")};
-    const auto progresses =
-        Selector::send({.account = refused, .items = {memos.begin(), memos.end()}}, screen);
+    auto progresses = Selector::send({.account = refused, .items = {memos.begin(), memos.end()}}, screen);
+    // Who dictates one memo after the other is asked once.
+    progresses += Selector::send({.account = refused->copy(), .items = {make<Memo>("Three", "3")}}, screen);
     const auto editor = editorOfRefusedAccount();
     ASSERT_TRUE(editor);
     for (auto *widget : editor->view()->findChildren<QWidget *>())
@@ -419,6 +420,7 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
         EXPECT_TRUE(progress->isComplete()) << progress->error().localizedDescription().toStdString();
     EXPECT_EQ(arrived("One.m4a"), "1");
     EXPECT_EQ(arrived("Two.m4a"), "2");
+    EXPECT_EQ(arrived("Three.m4a"), "3");
     EXPECT_EQ(memos[0]->results, QList{true});
     EXPECT_EQ(
         KTACAccountStore::sharedStore()->accountWithIdentifier(refused->identifier())->credential()->password,
