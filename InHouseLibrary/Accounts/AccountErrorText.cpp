@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
+#include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Network/FtpTransfer.h"
 #include "Platform/Network/HttpTransfer.h"
@@ -95,6 +96,16 @@ bool isUnreachedAccountServer(const Error &error) {
         UrlError::CannotConnectToHost, UrlError::NetworkConnectionLost, UrlError::DNSLookupFailed,
         UrlError::NotConnectedToInternet};
     return error.domain() == UrlErrorDomain && codes.contains(error.code());
+}
+
+bool isBusyAccountServer(const Error &error) {
+    // Too many requests; and what stands before a server that is off or being updated.
+    static const QList<int> statuses{429, 502, 503, 504};
+    for (const Error &one : {error, error.underlying()})
+        if (statuses.contains(one.userInfo().value(KTNSURLDownloadStatusKey).toInt()))
+            return true;
+    // Each kind of server has a code of its own for it.
+    return accountErrorText(error) == localizedText(u"Account-ServerFull"_s);
 }
 
 QString accountErrorText(const Error &error) {

@@ -17,5 +17,7 @@ Error accountFolderError(const KTACAccount::Pointer &account, const Error &error
 bool isAccountToBeChecked(const Error &error);
 /// The server couldn't be asked, so that the account may be right.
 bool isUnreachedAccountServer(const Error &error);
+/// The server has no room or no time just now.
+bool isBusyAccountServer(const Error &error);
 /// Why an account's server can't be used, for the user. A wrong password reads alike on all servers.
 QString accountErrorText(const Error &error);

@@ -33,7 +33,7 @@ QString nameOf(const PendingSends::Entry &entry) {
 
 /// It can be sent later.
 bool mayPass(const Error &error) {
-    return isUnreachedAccountServer(error) ||
+    return isUnreachedAccountServer(error) || isBusyAccountServer(error) ||
            // Until the user corrects the account. Nobody else tries that login meanwhile.
            isWrongAccountLogin(error) ||
            // The passwords are locked.

@@ -293,7 +293,8 @@ void KTNSURLDownload::didReceiveResponse(const HttpResponse &response) {
     if (const auto task = sessionTask())
         task->cancel();
     didComplete(Error(KTNSURLDownloadErrorDomain, 1,
-        format("%@ (%ld)", localizedTextForHttpStatus(response.status), static_cast<long>(response.status))));
+        format("%@ (%ld)", localizedTextForHttpStatus(response.status), static_cast<long>(response.status)),
+        {{KTNSURLDownloadStatusKey, response.status}}));
 }
 
 void KTNSURLDownload::didProgress(const HttpTransfer::Counts &counts) {

@@ -8,6 +8,8 @@
 class KTNSURLDownload;
 
 inline const QString KTNSURLDownloadErrorDomain = u"KTNSURLDownloadErrorDomain"_s;
+/// In the user info of an error: the status that the server has refused with.
+inline const QString KTNSURLDownloadStatusKey = u"HttpStatus"_s;
 
 /// Hears of a transfer, never on the main thread unless that one waits for the transfer. Whoever waits for it
 /// may go on before the last call comes.

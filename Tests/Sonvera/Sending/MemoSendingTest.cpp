@@ -19,6 +19,7 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/Coordinator/SimulatedRecognizer.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QDir>
@@ -168,21 +169,32 @@ TEST_F(MemoSendingTest, SaysHowAMemoCanBeSentThatNoWavFileHolds) {
         PendingSends::remove(pending);
 }
 
-TEST_F(MemoSendingTest, WaitsForAServerThatCannotBeReachedYet) {
+TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
     const auto memo = memoWithSound(u"Speech"_s);
-    const auto away = KTACAccount::accountForServiceURL(Url::fromString(u"http://ann:b@127.0.0.1:1/"_s));
-    away->setTitle(u"Away"_s);
-    bool isStored = false;
-    KTACAccountStore::sharedStore()->saveAccount(away, [&](bool, const Error &) { isStored = true; });
-    ASSERT_TRUE(wait([&] { return isStored; }));
-    PendingSends::write(
-        {memo->uid(), KTUISendSelectorViewController::sendURLString({.addresses = away->identifier()})});
-    for (const bool isLastAttempt : {false, true}) {
-        MemoSending::resume(coordinator, nullptr, isLastAttempt);
-        waitForEnd({memo});
-        EXPECT_EQ(PendingSends::all().size(), 1) << "the next start tries again";
+    const auto refuseWith = [](const QByteArray &status) {
+        return [status](ServerConnection &client) {
+            while (!client.readHead().isEmpty())
+                client.write("HTTP/1.1 " + status + "\r\nContent-Length: 0\r\n\r\n");
+        };
+    };
+    const ScriptedServer full(refuseWith("507 Insufficient Storage")),
+        updating(refuseWith("503 Unavailable"));
+    for (const QString &address : {u"http://127.0.0.1:1"_s, full.address, updating.address}) {
+        const auto away = KTACAccount::accountForServiceURL(
+            Url::fromString(QString(address).replace("//", "//ann:b@") + '/'));
+        away->setTitle(u"Away"_s);
+        bool isStored = false;
+        KTACAccountStore::sharedStore()->saveAccount(away, [&](bool, const Error &) { isStored = true; });
+        ASSERT_TRUE(wait([&] { return isStored; }));
+        PendingSends::write(
+            {memo->uid(), KTUISendSelectorViewController::sendURLString({.addresses = away->identifier()})});
+        for (const bool isLastAttempt : {false, true}) {
+            MemoSending::resume(coordinator, nullptr, isLastAttempt);
+            waitForEnd({memo});
+            ASSERT_EQ(PendingSends::all().size(), 1) << "the next start tries again: " << qPrintable(address);
+        }
+        PendingSends::remove(PendingSends::all().first());
     }
-    PendingSends::remove(PendingSends::all().first());
 }
 
 TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
