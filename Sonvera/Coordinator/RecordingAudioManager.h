@@ -166,7 +166,10 @@ public:
     ActionAtPlaybackEnd actionAtPlaybackEnd() const { return m_actionAtPlaybackEnd; }
     void setActionAtPlaybackEnd(ActionAtPlaybackEnd action) { m_actionAtPlaybackEnd = action; }
     /// What two presses of a headset's button in a row do, where the user has set so.
-    void setStartNewRecording(std::function<void()> start) { m_startNewRecording = std::move(start); }
+    void setStartNewRecording(std::function<void()> start) {
+        m_startNewRecording = std::move(start);
+        updateNowPlayingInfo();
+    }
     /// Meanwhile the desktop sees neither title nor file, and its media keys begin to play nothing: they
     /// drive what ran when the lock came, and what is recorded.
     void setLocked(bool isLocked);

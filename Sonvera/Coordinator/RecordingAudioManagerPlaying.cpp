@@ -223,19 +223,22 @@ void RecordingAudioManager::updateNowPlayingInfo() {
     if (!m_remoteControl)
         return;
     shareNowPlayingInfo(position());
-    if (!m_recording || !UserDefaults::isRemoteControlButtonsEnabled()) {
+    // Once all memos were sent and deleted, the key still begins a new one.
+    const bool isOfUse = m_recording || UserDefaults::isRemoteDoublePlayStartsNewRecording();
+    if (!isOfUse || !UserDefaults::isRemoteControlButtonsEnabled()) {
         m_remoteControl->setNowPlaying({});
         return;
     }
-    NowPlaying playing{.title = m_recording->title(),
+    NowPlaying playing{
+        .title = m_recording ? m_recording->title() : localizedText(u"BlankRecordingButtonTitle"_s),
         .artist = u"Sonvera"_s,
-        .identifier = m_recording->uid(),
+        .identifier = m_recording ? m_recording->uid() : QString(),
         .duration = duration(),
         .rate = m_speedMultiplier,
         .isRunning = isRunning(),
         .isSeekable = !isTaking()};
     // A file that is recorded into, or is only a part of the memo, isn't what is heard.
-    if (m_mode == PlayingMode && !m_recording->fileName().isEmpty() &&
+    if (m_recording && m_mode == PlayingMode && !m_recording->fileName().isEmpty() &&
         !m_recording->containsSourceFileDescriptions())
         playing.file = m_recording->currentURL().toString();
     if (m_remoteControl->isLocked()) {

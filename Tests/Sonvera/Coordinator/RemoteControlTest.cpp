@@ -187,6 +187,12 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         EXPECT_EQ(newRecordings, isSet);
         coordinator->pause();
     }
+    // Also in the morning, when all memos of the day before were sent and deleted.
+    coordinator->setRecording(nullptr);
+    advance(1);
+    playerctl({u"play-pause"_s});
+    playerctl({u"play-pause"_s});
+    EXPECT_EQ(newRecordings, 2);
 
     UserDefaults::setRemoteControlButtonsEnabled(false);
     MainLoop::shared().runPending();
