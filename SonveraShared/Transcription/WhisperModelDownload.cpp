@@ -85,7 +85,12 @@ private:
             if (!problem.is(UrlErrorDomain, UrlError::FileDoesNotExist))
                 break;
         }
-        return fail(error, problem);
+        // Who wants words knows of no server whose address could be wrong.
+        const bool isAway = problem.domain() == UrlErrorDomain &&
+                            problem.code() != UrlError::FileDoesNotExist &&
+                            problem.code() != UrlError::BadServerResponse;
+        return fail(error,
+            isAway ? Error::url(problem.code(), localizedText(u"Error-TranscriptionNetwork"_s)) : problem);
     }
 
     bool fetch(const Url &url, Error *error) {

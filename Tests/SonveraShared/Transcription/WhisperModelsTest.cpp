@@ -2,6 +2,8 @@
 #include "SonveraShared/Transcription/WhisperModels.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibrarySettings.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Optional/ZipArchive.h"
@@ -110,6 +112,11 @@ TEST_F(WhisperModelsTest, GoesOnInALaterDownload) {
     EXPECT_FALSE(fetch(serving(model, [&](int, Answer &answer) { sent += answer.body.size(); })));
     EXPECT_TRUE(fetched() == model);
     EXPECT_LE(sent, model.size() - (4 << 20));
+}
+
+TEST_F(WhisperModelsTest, SaysThatTheNetworkIsAway) {
+    const Error error = fetch([](ServerConnection &connection) { connection.finish(); });
+    EXPECT_EQ(UserAlert::reasonOf(error), localizedText(u"Error-TranscriptionNetwork"_s));
 }
 
 TEST_F(WhisperModelsTest, KeepsWhatCameForAMonth) {
