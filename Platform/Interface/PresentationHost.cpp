@@ -200,7 +200,7 @@ void PresentationHost::leaveFree(int bottom) {
     if (bottom <= 0)
         return clearMask();
     QRegion taken(rect().adjusted(0, 0, 0, -bottom));
-    if (m_style == Presentation::Style::Popover) {
+    if (m_style == Presentation::Style::Popover && !m_isFilled) {
         // With the shadow and the tip.
         const int reach = std::max(Shadows[0].spread + Shadows[0].drop, TipHeight);
         taken += m_rect.adjusted(-reach, -reach, reach, reach);

@@ -12,6 +12,7 @@
 #include "Platform/Interface/TextView.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
+#include "Sonvera/Navigation/BottomLayoutGuide.h"
 #include "Sonvera/Sending/SendRecordingsViewController.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
@@ -257,6 +258,14 @@ TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
     settle(2);
     click("Bookmarks");
     ASSERT_TRUE(isShown());
+    // A phone that is turned meanwhile.
+    const QSize wide = window->size();
+    window->resize(390, 800);
+    settle();
+    const auto *bar = BottomBarContainer::around(*screens->detailViewController())->bottomBar();
+    EXPECT_EQ(window->childAt(bar->mapTo(window.get(), QPoint(2, 2))), bar);
+    window->resize(wide);
+    settle();
     click("Pause recording");
     EXPECT_FALSE(model.coordinator->isRunning());
     EXPECT_TRUE(isShown());
