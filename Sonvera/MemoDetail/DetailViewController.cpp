@@ -267,7 +267,7 @@ void DetailViewController::deleteRecording() {
 
 QWidget *DetailViewController::loadView() {
     auto *frame = new Frame;
-    frame->resized = [this] { m_details->fitTitle(); };
+    frame->resized = [this] { m_details->fit(); };
     return frame;
 }
 

@@ -215,14 +215,14 @@ void MemoDetailsViewController::viewDidAppear(bool animated) {
     if (KT_needsRandomAskUserForReview())
         KTUITipOverlayAskReview::presentAskForReviewWithStyle(
             KTUITipOverlay::Style::InsideTop, view(), animated);
-    // In a low window it would cover them all.
-    if (!UserDefaults::isShowStartupTips() || view()->window()->height() < Theme::CompactHeight)
+    if (!UserDefaults::isShowStartupTips() || isLow())
         return;
     // The tip lies over the end of the rows, so that nothing moves when it comes and goes.
     auto *tip = new KTUITipOverlay(view());
     tip->loadTipsFromResource(u"tips"_s);
     tip->setTipsArrayNextIndex(UserDefaults::nextTipIndex());
     tip->presentWithStyle(KTUITipOverlay::Style::InsideBottom, view(), false);
+    m_tip = tip;
     const auto note = [tip = QPointer(tip)] {
         if (tip)
             UserDefaults::setNextTipIndex(tip->tipsArrayNextIndex());
@@ -275,6 +275,16 @@ void MemoDetailsViewController::memoDidChange() {
         for (int row = 0; row < m_sections[section].size(); ++row)
             if (auto *shown = tableView()->cellForRow(indexPathFromDataModelIndexPath({section, row})))
                 show(rowAt({section, row}), *shown);
+    fitTitle();
+}
+
+bool MemoDetailsViewController::isLow() {
+    return view()->window()->height() < Theme::CompactHeight;
+}
+
+void MemoDetailsViewController::fit() {
+    if (m_tip && isLow())
+        m_tip->disappear(false);
     fitTitle();
 }
 

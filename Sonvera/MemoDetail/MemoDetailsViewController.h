@@ -6,6 +6,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
 class KTUIDetailTableViewCell;
+class KTUITipOverlay;
 class TranscriptionEditCoordinator;
 
 /// The details of a memo, most of which can be changed here. Changes are saved at once.
@@ -18,8 +19,8 @@ public:
     }
 
     void init(const RecordingAudioManager::Pointer &coordinator) { m_coordinator = coordinator; }
-    /// To be called when the view has another width.
-    void fitTitle();
+    /// To be called when the view has another size.
+    void fit();
     void setRecording(const Recording::Pointer &recording);
 
     void viewDidLoad() override;
@@ -53,6 +54,9 @@ private:
     void settingsDidChange();
     void memoDidChange();
     void show(const Row &row, TableViewCell &cell);
+    void fitTitle();
+    /// Whether a tip would cover all rows.
+    bool isLow();
     QString reminderText(bool hasTime) const;
     void save();
 
@@ -62,6 +66,7 @@ private:
     QList<QList<int>> m_sections;
     std::vector<Observation> m_observations;
     Observation m_settings, m_end;
+    QPointer<KTUITipOverlay> m_tip;
     bool m_isUpdatePending = false, m_hasAppeared = false;
     Timer m_saving;
 };
