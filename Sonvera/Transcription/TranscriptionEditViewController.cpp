@@ -140,8 +140,8 @@ void Editor::setTranscription(const SVTranscription &transcription) {
 
 void Editor::textViewDidChange(TextView *) {
     const auto *document = textView()->document();
-    // The screen's own changes can't be undone.
-    if (!document->isModified() || !document->isUndoRedoEnabled())
+    // The screen's own changes can't be undone. The user's first one can, and that is another one.
+    if (!document->isUndoRedoEnabled() || (!document->isModified() && !document->isRedoAvailable()))
         return;
     beginChanging();
     didModify();

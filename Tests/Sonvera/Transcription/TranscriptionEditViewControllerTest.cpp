@@ -51,7 +51,12 @@ public:
     void transcriptionEditControllerDidStartModifyingTranscription(TranscriptionEditController *) override {
         told << "modify";
     }
+    void transcriptionEditControllerDidModifyTranscription(TranscriptionEditController *) override {
+        ++modifications;
+    }
     QStringList take() { return std::exchange(told, {}); }
+
+    int modifications = 0;
 
 private:
     QStringList told;
@@ -249,6 +254,16 @@ TEST_F(TranscriptionEditViewControllerTest, ChangesAreKeptUnlessCancelled) {
     EXPECT_TRUE(editor->text().isEmpty());
     button(editor, "Done")->perform();
     EXPECT_EQ(delegate->take(), (QStringList{"modify", "finish with nothing"}));
+}
+
+TEST_F(TranscriptionEditViewControllerTest, UndoingTheFirstChangeIsOneToKeep) {
+    const auto editor = open(transcriptOf({"one"}));
+    EXPECT_EQ(delegate->modifications, 0);
+    QTest::keyClicks(editor->textView(), "!");
+    EXPECT_EQ(delegate->modifications, 1);
+    press(editor, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(editor->text(), "one");
+    EXPECT_EQ(delegate->modifications, 2);
 }
 
 TEST_F(TranscriptionEditViewControllerTest, WaitsForItsTranscription) {
