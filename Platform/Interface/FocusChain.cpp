@@ -93,9 +93,10 @@ bool showsFocus(const QWidget *widget) {
     return (control && control->state() & Control::Focused) || (table && table->showsFocus());
 }
 
-bool moveFocus(QWidget *scope, QWidget *from, bool next, const QWidget *skipped) {
+bool moveFocus(const QList<QWidget *> &scopes, QWidget *from, bool next, const QWidget *skipped) {
     Reader reader(from, skipped);
-    reader.read(scope);
+    for (const QWidget *scope : scopes)
+        reader.read(scope);
     const auto &found = reader.found();
     const qsizetype count = found.size(), place = found.indexOf(from);
     if (count == 0 || (count == 1 && place == 0))

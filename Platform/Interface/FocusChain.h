@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QList>
+
 class QWidget;
 
 /// Whether the widget shows that it has the keyboard. Who came by keyboard sees where it is in the next
@@ -10,7 +12,7 @@ void focusInSheet(QWidget *widget);
 /// From now on, a press with the mouse hides where the keyboard is, until a key is pressed there.
 void hideFocusAfterPresses();
 
-/// Gives the keyboard to what one reads after `from`, or before it, inside `scope`. Of a list that `from`
+/// Gives the keyboard to what one reads after `from`, or before it, inside `scopes`. Of a list that `from`
 /// isn't in, only the list itself takes it, never a row; nothing inside `skipped` does. Answers whether
 /// anything took it.
-bool moveFocus(QWidget *scope, QWidget *from, bool next, const QWidget *skipped = nullptr);
+bool moveFocus(const QList<QWidget *> &scopes, QWidget *from, bool next, const QWidget *skipped = nullptr);

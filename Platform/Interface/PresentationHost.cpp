@@ -189,8 +189,13 @@ QWidget *PresentationHost::freeView() const {
     return presentation && presentation->bottomMargin() > 0 ? presentation->bottomView() : nullptr;
 }
 
-bool PresentationHost::eventFilter(QObject *, QEvent *event) {
+bool PresentationHost::eventFilter(QObject *watched, QEvent *event) {
     const auto type = event->type();
+    // Keys that nothing there uses aren't for the screens beneath.
+    if ((type == QEvent::KeyPress || type == QEvent::ShortcutOverride) && watched == freeView()) {
+        const auto *window = Window::around(this);
+        return window && window->topHost() == this && this->event(event);
+    }
     if (type == QEvent::Move || type == QEvent::Resize || type == QEvent::Show || type == QEvent::Hide)
         layOut();
     return false;
@@ -350,7 +355,8 @@ void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
         before->setFocus(Qt::PopupFocusReason);
         return;
     }
-    if (!now || !window || !presentation || window->topHost() != this || !window->covers(now))
+    if (!now || !window || !presentation || window->topHost() != this || !window->covers(now) ||
+        window->leavesFree(now))
         return;
     // What was typed there has ended now, not only been interrupted.
     if (QWidget *former = std::exchange(presentation->m_focusBefore, now); former && former != now) {
@@ -360,10 +366,18 @@ void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
     (before && isAncestorOf(before) ? before : this)->setFocus(Qt::PopupFocusReason);
 }
 
-// The keyboard stays in the screen.
+QList<QWidget *> PresentationHost::focusScopes() const {
+    QWidget *free = freeView();
+    return free ? QList{m_panel, free} : QList{m_panel};
+}
+
+// The keyboard stays in the screen, and in what is free below it.
 bool PresentationHost::focusNextPrevChild(bool next) {
+    const auto scopes = focusScopes();
     QWidget *focused = QApplication::focusWidget();
-    return moveFocus(m_panel, focused && isAncestorOf(focused) ? focused : m_panel, next);
+    const bool isInside = std::ranges::any_of(
+        scopes, [focused](const QWidget *scope) { return focused && scope->isAncestorOf(focused); });
+    return moveFocus(scopes, isInside ? focused : m_panel, next);
 }
 
 void PresentationHost::mousePressEvent(QMouseEvent *event) {

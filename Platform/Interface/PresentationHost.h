@@ -10,7 +10,7 @@ public:
     PresentationHost(Presentation *presentation, QWidget *window);
 
     void layOut();
-    /// What can still be pressed below the screen; null where nothing can.
+    /// What can still be used below the screen; null where nothing can.
     QWidget *freeView() const;
     /// From 0, away, to 1, in place.
     void setProgress(double progress);
@@ -18,6 +18,8 @@ public:
     void takeFocus();
     /// From something that showed that it had the keyboard.
     bool wasOpenedByKeyboard() const { return m_wasOpenedByKeyboard; }
+    /// What Tab goes through.
+    QList<QWidget *> focusScopes() const;
     bool focusNextPrevChild(bool next) override;
     bool eventFilter(QObject *anchor, QEvent *event) override;
 

@@ -456,14 +456,14 @@ bool TableView::focusNextPrevChild(bool next) {
             return true;
         }
     }
-    QWidget *scope = window();
+    QList<QWidget *> scopes{window()};
     for (QWidget *around = parentWidget(); around; around = around->parentWidget()) {
-        if (dynamic_cast<PresentationHost *>(around)) {
-            scope = around;
+        if (const auto *host = dynamic_cast<PresentationHost *>(around)) {
+            scopes = host->focusScopes();
             break;
         }
     }
-    return moveFocus(scope, this, next, viewport());
+    return moveFocus(scopes, this, next, viewport());
 }
 
 void TableView::focusMoved(QWidget *now) {

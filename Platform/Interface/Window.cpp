@@ -170,7 +170,7 @@ bool Window::focusNextPrevChild(bool next) {
     if (auto *host = topHost())
         return host->focusNextPrevChild(next);
     QWidget *focused = focusWidget();
-    return moveFocus(this, focused ? focused : this, next);
+    return moveFocus({this}, focused ? focused : this, next);
 }
 
 void Window::resizeEvent(QResizeEvent *event) {

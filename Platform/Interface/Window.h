@@ -30,9 +30,9 @@ public:
     static Window *around(const QWidget *view);
     /// Whether a lock lies above all else.
     bool isLocked() const;
-    /// Whether something presented lies over a widget in this window, so that it can't have the keyboard now.
+    /// Whether something presented lies over a widget in this window, so that nobody may use it now.
     bool covers(const QWidget *view) const;
-    /// Whether that leaves it free to be pressed.
+    /// Whether that leaves it free to be used all the same.
     bool leavesFree(const QWidget *view) const;
 
 protected:

@@ -333,6 +333,37 @@ TEST_F(PresentationTest, WhatLiesBeneathIsOutOfReachUntilTheEnd) {
     EXPECT_EQ(presses, 1);
 }
 
+TEST_F(PresentationTest, TheBarBelowASheetIsUsedByKeyboardToo) {
+    QWidget bar(window.get());
+    root->view()->layout()->addWidget(&bar);
+    QHBoxLayout row(&bar);
+    Button play(u"Play"_s);
+    row.addWidget(&play);
+    const auto sheet = makeScreen("Sheet"), question = makeScreen("Question");
+    sheet->presentation()->setBottomView(&bar);
+    root->present(sheet);
+    settle();
+    const auto find = [&] { return thingsIn(QAccessible::queryAccessibleInterface(window.get())); };
+    EXPECT_EQ(find(), (QStringList{"Sheet", "Sheet", "Play"}));
+    sheet->second->setFocus(Qt::TabFocusReason);
+    for (Button *expected : {&play, sheet->first, sheet->second, &play}) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(QApplication::focusWidget(), expected);
+    }
+    sheet->present(question);
+    settle();
+    EXPECT_EQ(find(), (QStringList{"Question", "Question"}));
+    question->dismiss();
+    settle();
+    EXPECT_TRUE(play.hasFocus());
+    // The window's keys stay with the screens beneath.
+    QTest::keyClick(&play, Qt::Key_W, Qt::ControlModifier);
+    settle();
+    EXPECT_EQ(ends, (QStringList{"Question answered", "Sheet swiped"}));
+    EXPECT_TRUE(window->isVisible());
+    EXPECT_TRUE(play.hasFocus());
+}
+
 TEST_F(PresentationTest, AnAlertIsNotAnsweredByWhoTypes) {
     auto *field = new TextField;
     root->view()->layout()->addWidget(field);
