@@ -139,6 +139,7 @@ const QList<Details::Row> &Details::rows() {
                     const auto transcript =
                         make<TranscriptionEditCoordinator>(self.sharedFrom(&self), self.m_recording);
                     self.m_transcript = transcript;
+                    transcript->setPosition(self.m_coordinator->position());
                     transcript->startCoordinator();
                 }},
         {.section = 2,

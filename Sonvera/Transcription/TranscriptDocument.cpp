@@ -77,6 +77,19 @@ void appendTranscription(
     document.setModified(false);
 }
 
+int placeOfWords(const QTextDocument &document, const SVTranscription &transcription, double seconds) {
+    const auto segments = transcription.segments();
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+        for (auto it = block.begin(); !it.atEnd(); ++it) {
+            const QTextFragment words = it.fragment();
+            const auto segment = segments.value(words.charFormat().intProperty(SegmentProperty));
+            if (segment.timestamp + segment.duration > seconds)
+                return words.position() + (words.text().front() == u' ' ? 1 : 0);
+        }
+    }
+    return 0;
+}
+
 SegmentedText textOfTranscription(const QTextDocument &document) {
     SegmentedText edited;
     const auto add = [&edited](const QString &text, const QTextCharFormat &format) {

@@ -13,5 +13,7 @@ class QTextDocument;
 /// Adds the segments from `firstSegment` on; those before it are there. Can't be undone.
 void appendTranscription(
     QTextDocument &document, const SVTranscription &transcription, qsizetype firstSegment = 0);
+/// Where the words begin that are said then; 0 behind the last ones.
+int placeOfWords(const QTextDocument &document, const SVTranscription &transcription, double seconds);
 /// The text as the transcript has it.
 SegmentedText textOfTranscription(const QTextDocument &document);

@@ -114,10 +114,12 @@ void Coordinator::didLoad(
     m_former = draft ? draft->words : transcription;
     m_loaded = draft && draft->former ? draft->former : transcription;
     editor()->setIntialTranscription(transcription);
-    if (!draft)
-        return;
-    m_isModified = m_hasDraft = true;
-    editor()->setTranscription(draft->words);
+    if (draft) {
+        m_isModified = m_hasDraft = true;
+        editor()->setTranscription(draft->words);
+    }
+    if (const double position = std::exchange(m_position, 0); position > 0)
+        editor()->showWordsAt(position);
 }
 
 void Coordinator::loadingDidFail(const Error &error) {

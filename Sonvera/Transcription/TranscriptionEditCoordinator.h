@@ -11,6 +11,8 @@ class TranscriptionEditCoordinator : public KTUIControllerCoordinator,
                                      public TranscriptionTaskCoordinator::Delegate {
 public:
     void init(const Controller &presenter, const Recording::Pointer &recording);
+    /// Where the user is in the memo, before the start.
+    void setPosition(double seconds) { m_position = seconds; }
     /// Goes on with another memo's transcript, unless the user is changing this one.
     void setRecording(const Recording::Pointer &recording);
 
@@ -53,6 +55,7 @@ private:
     std::optional<SVTranscription> m_loaded;
     /// What the editor shows when the running task brings nothing.
     SVTranscription m_former;
+    double m_position = 0;
     bool m_isModified = false;
     /// Whether the editor shows what the draft has.
     bool m_hasDraft = false;

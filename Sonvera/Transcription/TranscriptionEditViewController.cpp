@@ -16,6 +16,7 @@
 
 #include <QLayout>
 #include <QMenu>
+#include <QScrollBar>
 #include <QTextFrame>
 
 using Editor = TranscriptionEditViewController;
@@ -146,6 +147,18 @@ void Editor::textViewDidChange(TextView *) {
     beginChanging();
     didModify();
     updateViewForState();
+}
+
+void Editor::showWordsAt(double seconds) {
+    if (!isViewLoaded())
+        return;
+    QTextCursor cursor(textView()->document());
+    cursor.setPosition(placeOfWords(*textView()->document(), m_latestTranscription, seconds));
+    textView()->setTextCursor(cursor);
+    // Below what was said just before.
+    auto *scrollBar = textView()->verticalScrollBar();
+    scrollBar->setValue(
+        scrollBar->value() + textView()->cursorRect().top() - textView()->viewport()->height() / 3);
 }
 
 void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString &transcript) {

@@ -25,6 +25,7 @@ public:
     void setTranscription(const SVTranscription &transcription) override;
     KTNSProgress::Pointer transcriptionProgress() const override { return m_transcriptionProgress; }
     void setTranscriptionProgress(const KTNSProgress::Pointer &progress) override;
+    void showWordsAt(double seconds) override;
     QString baseFileName() const override { return m_baseFileName; }
     void setBaseFileName(const QString &name) override { m_baseFileName = name; }
     std::shared_ptr<TranscriptionEditControllerDelegate> delegate() const override {

@@ -224,6 +224,24 @@ TEST_F(TranscriptionEditViewControllerTest, GrowsWhileItIsRead) {
     close();
 }
 
+TEST_F(TranscriptionEditViewControllerTest, BeginsWhereTheUserIsInTheMemo) {
+    QStringList words;
+    for (int i = 0; i < 3000; ++i)
+        words << u"word%1"_s.arg(i);
+    const auto editor = open(transcriptOf(words));
+    const auto wordHere = [&] {
+        QTextCursor cursor = editor->textView()->textCursor();
+        cursor.select(QTextCursor::WordUnderCursor);
+        return cursor.selectedText();
+    };
+    for (const auto &[seconds, word] : {std::pair(1500.5, "word1500"), {0, "word0"}, {3000, "word0"}}) {
+        editor->showWordsAt(seconds);
+        EXPECT_EQ(wordHere(), word);
+        EXPECT_TRUE(
+            editor->textView()->viewport()->rect().contains(editor->textView()->cursorRect().center()));
+    }
+}
+
 TEST_F(TranscriptionEditViewControllerTest, ChangesAreKeptUnlessCancelled) {
     const struct {
         const char *name;
