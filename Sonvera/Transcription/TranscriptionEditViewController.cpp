@@ -212,8 +212,12 @@ void Editor::updateViewForState() {
                                               localizedText("CancelButtonTitle"), [this] { cancelAction(); })}
                                         : BarButtonItems(),
             0);
-    if (textView()->isReadOnly() != isWaiting())
+    if (textView()->isReadOnly() != isWaiting()) {
         textView()->setReadOnly(isWaiting());
+        // The button that had the keyboard before the service was chosen has gone meanwhile.
+        if (!isWaiting() && view()->hasFocus() && !isCompact())
+            textView()->setFocus(Qt::OtherFocusReason);
+    }
     textView()->setPlaceholderText(isWaiting() ? QString() : localizedText("Transcript-Empty"));
     m_progressView->setVisible(isTranscribing);
     updateProgressView();

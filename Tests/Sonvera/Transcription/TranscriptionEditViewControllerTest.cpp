@@ -296,9 +296,12 @@ TEST_F(TranscriptionEditViewControllerTest, WaitsForItsTranscription) {
     EXPECT_EQ(delegate->take(), (QStringList{"transcribe", "stop"}));
     editor->setTranscription(transcriptOf({"one", "two"}));
     EXPECT_FALSE(button(editor, "Cancel"));
+    // As after the sheet that the button has opened, which is gone now.
+    editor->view()->setFocus();
     std::thread([&] { progress->setProgressFinishedWithError(); }).join();
     settle();
     EXPECT_FALSE(editor->textView()->isReadOnly());
+    EXPECT_TRUE(editor->textView()->hasFocus());
     EXPECT_TRUE(button(editor, "Transcribe"));
     EXPECT_TRUE(button(editor, "Cancel"));
     button(editor, "Done")->perform();
