@@ -232,6 +232,7 @@ bool MemoReplacement::refuseChangedSound(Error *error) {
 bool MemoReplacement::copySources(Error *error) {
     // Another device may have deleted what somebody went on recording into: the memo is what is left.
     const QList<SoundPart> parts = isNewMemo() ? QList<SoundPart>() : m_memo->soundParts();
+    m_hasOwnVolumes = std::ranges::any_of(parts, [](const SoundPart &part) { return part.boost == 0; });
     const auto hasGone = [](const SoundPart &part) { return hasMemoFileGone(part.file); };
     if (std::ranges::any_of(parts, hasGone) && !std::ranges::all_of(parts, hasGone))
         m_options.canConvertPartially = true;
@@ -568,7 +569,7 @@ FileRemoval MemoReplacement::itself() const {
 }
 
 QVariantMap MemoReplacement::boostBesideSound() const {
-    return hasBoost(m_copies)
+    return hasBoost(m_copies) || m_hasOwnVolumes
                ? QVariantMap{{Recording::volumeKey, 0.0}, {Recording::volumeBoostPositionKey, 0.0}}
                : QVariantMap();
 }

@@ -54,7 +54,7 @@ private:
     bool isNewMemo() const { return !m_options.recordingOwnsFiles; }
     bool isWholeMemo() const;
     FileRemoval itself() const;
-    /// The memo's boost, where the sound has it inside by now.
+    /// The memo's boost, where the sound has it inside by now, or it was that of some takes alone.
     QVariantMap boostBesideSound() const;
 
     const Recording::Pointer m_memo;
@@ -64,6 +64,8 @@ private:
     MemoFileLock::Hold m_hold;
 
     QList<MemoPart> m_copies;
+    /// Whether takes were added to sound that plays as loud as it is.
+    bool m_hasOwnVolumes = false;
     /// Sources of which something is missing.
     QSet<Url> m_incomplete;
     ReservedFileName m_name;

@@ -12,6 +12,7 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "Tests/Support/FailingFileWrites.h"
+#include "Tests/Support/SoundFiles.h"
 
 #include <QBuffer>
 #include <QDir>
@@ -947,6 +948,25 @@ TEST_F(RecordingAudioManagerTest, GetsAlongWithAConversionOfTheMemo) {
             }));
         }
         EXPECT_THAT(errors, testing::IsEmpty());
+    }
+}
+
+TEST_F(RecordingAudioManagerTest, ATakeMakesNoSoundLouderThatCameFromElsewhere) {
+    for (const QString &format : {u"wav"_s, u"m4a"_s}) {
+        const auto memo = newMemo(u"Memo"_s, format);
+        makeSoundFile(memo->currentURL().path(), 4);
+        memo->setDuration(4);
+        load(memo, Mode::RecordingMode);
+        coordinator->setPosition(1);
+        coordinator->setInserting(true);
+        record(500, 2);
+        EXPECT_GT(memo->volume(), 0);
+        coordinator->stop();
+        finishWork();
+        memo->convertSourceFileDescriptionsToFileWithExtension(format);
+        finishWork();
+        EXPECT_FALSE(memo->containsSourceFileDescriptions());
+        EXPECT_EQ(memo->volume(), 0);
     }
 }
 
