@@ -254,8 +254,11 @@ void DetailViewController::convertRecording() {
     if (!m_recording)
         return;
     m_coordinator->pause();
-    RefactorRecordingViewController::presentFromViewController(
+    const auto screen = RefactorRecordingViewController::presentFromViewController(
         sharedFrom(this), {m_recording}, m_coordinator, false);
+    // Who only cuts something out doesn't expect worse sound.
+    if (m_recording->format() == u"wav")
+        screen->setCompressSelected(false);
 }
 
 void DetailViewController::deleteRecording() {

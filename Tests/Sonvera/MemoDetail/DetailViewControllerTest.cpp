@@ -14,6 +14,7 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Editing/Conversion.h"
+#include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Recording/TakeStarter.h"
@@ -595,6 +596,20 @@ TEST_F(DetailViewControllerTest, StaysWhereItWasWhenAPartBeforeIsCutOut) {
     settle();
     EXPECT_NEAR(memo->duration(), 3, 0.1);
     EXPECT_NEAR(coordinator->position(), 2, 0.1);
+}
+
+TEST_F(DetailViewControllerTest, CuttingCompressesNothingUnasked) {
+    detail->setRecording(showMemo(2));
+    UserDefaults::setCompressNewRecordings(true);
+    detail->navigationItem()->toolbarItems()[1]->perform();
+    settle();
+    const auto sheet = std::dynamic_pointer_cast<NavigationController>(hands.window->topViewController());
+    const auto screen = std::dynamic_pointer_cast<RefactorRecordingViewController>(
+        sheet ? sheet->topViewController() : nullptr);
+    ASSERT_TRUE(screen);
+    EXPECT_EQ(screen->conversion().options.format, u"wav"_s);
+    screen->cancelAction();
+    settle();
 }
 
 TEST_F(DetailViewControllerTest, FollowsALongTakeIntoTheNextMemo) {
