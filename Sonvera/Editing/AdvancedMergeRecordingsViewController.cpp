@@ -251,8 +251,10 @@ void AdvancedMergeRecordingsViewController::moveToBookmark(bool isForward) {
                      : recording->bookmarks()->positionBeforePosition(edge, 0);
     edge = isRight ? std::max(edge, m_chosen->start) : std::min(edge, m_chosen->end);
     m_chosen->position = std::clamp(m_chosen->position, m_chosen->start, m_chosen->end);
-    if (auto *cell = cellOf(m_chosen))
+    if (auto *cell = cellOf(m_chosen)) {
         cell->showPortion();
+        cell->timeSelectionSlider()->showMovedEnd(isRight);
+    }
     portionDidChange(RecordingSelectionTableViewCell::Change::Ends);
 }
 

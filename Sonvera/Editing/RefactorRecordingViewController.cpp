@@ -378,6 +378,7 @@ void RefactorRecordingViewController::moveEdge(bool isForward) {
         portion->setRightValue(moved);
     else
         portion->setLeftValue(moved);
+    portion->showMovedEnd(isRight);
     if (isPlaying())
         return;
     m_announcement = MainLoop::shared().after(AnnouncementDelay, [portion, isRight] {

@@ -256,6 +256,7 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, MovesEndsToBookmarks) {
     choose(0);
     press(u"Next bookmark"_s);
     EXPECT_EQ(portion(0)->start, 1);
+    EXPECT_TRUE(find<KTUIPopupLabelView>()) << "says where that is";
     find<Control>(u"End that goes to bookmarks"_s)->adjustTo(1);
     press(u"Previous bookmark"_s);
     EXPECT_EQ(portion(0)->end, 2);

@@ -166,6 +166,15 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
     }
 }
 
+TEST_F(RefactorRecordingTest, SaysToWhichBookmarkAnEndHasGone) {
+    open({tones(u"wav"_s)});
+    press(u"Next bookmark"_s);
+    const auto *popup = find<KTUIPopupLabelView>();
+    ASSERT_TRUE(popup);
+    EXPECT_EQ(popup->text(), u"0:01"_s);
+    press(u"Cancel"_s);
+}
+
 TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
     const auto first = tones(u"wav"_s, u"First"_s), second = tones(u"wav"_s, u"Second"_s);
     first->setTags(u"sea"_s);

@@ -81,7 +81,7 @@ public:
     virtual QString descriptionForValue(double value) const;
     /// For the small steps of the keyboard.
     virtual QString exactDescriptionForValue(double value) const { return descriptionForValue(value); }
-    /// For a moment, after a key has moved that end.
+    /// For a moment, after a key or a button has moved that end.
     void showMovedEnd(bool isRight);
 
     KTUIAdjustableAccessibilityElement *leftElement() const { return m_leftElement; }
