@@ -1,6 +1,7 @@
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/PlaySlider.h"
 #include "Sonvera/MemoActions/MemoText.h"
@@ -353,6 +354,8 @@ void AdvancedMergeRecordingsViewController::choose(const RecordingPortion::Point
 }
 
 void AdvancedMergeRecordingsViewController::playAction() {
+    // A double click plays, too.
+    SecondPress::ignore();
     if (m_isPlaying && (m_preview->isRunning() || !m_coordinator->isReadyToStart()))
         return pause();
     if (!m_chosen || m_chosen->isEmpty())

@@ -7,6 +7,7 @@
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
 #include "Sonvera/Editing/ConversionCells.h"
@@ -387,7 +388,16 @@ void RefactorRecordingViewController::moveEdge(bool isForward) {
     });
 }
 
+bool RefactorRecordingViewController::pressSpace(TableView *, const IndexPath &path) {
+    if (rowAt(path) != Row::Portion || !m_portion->playButton()->isEnabled())
+        return false;
+    togglePreview();
+    return true;
+}
+
 void RefactorRecordingViewController::togglePreview() {
+    // A double click plays, too.
+    SecondPress::ignore();
     if (isPlaying())
         return m_preview->pause();
     if (!m_preview->load(single()))

@@ -51,6 +51,8 @@ public:
     QString titleForHeader(TableView *, int section) override;
     bool canEditRow(TableView *, const IndexPath &) override { return false; }
     bool shouldHighlightRow(TableView *, const IndexPath &) override { return false; }
+    /// Plays the part, or pauses it, wherever in its row the keyboard is.
+    bool pressSpace(TableView *, const IndexPath &path) override;
     void fillContextMenu(TableView *, const IndexPath &path, QMenu &menu) override;
     void cellDidChange(KTUIEditableTableViewCell *) override { showEstimates(); }
 

@@ -7,6 +7,7 @@
 #include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 #include "Sonvera/PlayBar/ControlRow.h"
@@ -33,7 +34,11 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
         m_coordinator->skipToNextBookmark();
         sayPosition();
     });
-    m_add->addHandler(Control::PrimaryAction, [this] { addBookmark(0); });
+    m_add->addHandler(Control::PrimaryAction, [this] {
+        // A double click marks one moment.
+        SecondPress::ignore();
+        addBookmark(0);
+    });
 
     auto *earlier = new QWidget;
     auto *row = new QHBoxLayout(earlier);

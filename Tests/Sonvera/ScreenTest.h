@@ -22,6 +22,14 @@ protected:
         QTest::mouseClick(found, Qt::LeftButton);
         settle();
     }
+    /// As a mouse does it, through the window.
+    void doubleClick(const QString &name) const {
+        const auto *found = control(name);
+        ASSERT_TRUE(found && found->isEnabled()) << qPrintable(name);
+        const QPoint place = found->mapTo(hands.window.get(), found->rect().center());
+        QTest::mouseDClick(hands.window->windowHandle(), Qt::LeftButton, {}, place);
+        settle();
+    }
     static void settle(double seconds = 0.5) { MainLoop::shared().advance(seconds); }
     /// A memo without sound that says how long it is.
     Recording::Pointer memoOf(double seconds, const QString &title = u"Memo"_s) {

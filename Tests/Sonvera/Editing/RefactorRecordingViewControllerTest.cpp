@@ -410,6 +410,20 @@ TEST_F(RefactorRecordingTest, PlaysThePartAndNothingElse) {
     EXPECT_NEAR(coordinator->position(), 2.5, 0.01) << "where it was before";
 }
 
+TEST_F(RefactorRecordingTest, ADoubleClickAndSpacePlayThePart) {
+    open({tones(u"wav"_s)});
+    doubleClick(u"Play"_s);
+    EXPECT_TRUE(coordinator->isRunning());
+    press(u"Pause"_s);
+    auto *rows = screen->tableView();
+    rows->setFocus();
+    QTest::keyClick(rows, Qt::Key_Home);
+    QTest::keyClick(rows, Qt::Key_Space);
+    EXPECT_TRUE(coordinator->isRunning());
+    QTest::keyClick(rows, Qt::Key_Space);
+    EXPECT_FALSE(coordinator->isRunning());
+}
+
 } // namespace
 
 TEST_F(RefactorRecordingTest, AllOfAMemoIsAllThatItHasByThen) {

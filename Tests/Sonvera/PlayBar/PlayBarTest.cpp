@@ -98,9 +98,7 @@ TEST_F(PlayBarTest, Plays) {
     EXPECT_TRUE(coordinator->isRunning());
     press("Pause");
 
-    auto *play = control("Play");
-    const QPoint middle = play->mapTo(hands.window.get(), play->rect().center());
-    QTest::mouseDClick(hands.window->windowHandle(), Qt::LeftButton, {}, middle);
+    doubleClick("Play");
     EXPECT_TRUE(coordinator->isRunning()) << "a double click plays, too";
 }
 
@@ -157,7 +155,7 @@ TEST_F(PlayBarTest, MarksMomentsThatHaveJustPassed) {
     const auto memo = memoOf(40);
     coordinator->setRecording(memo);
     coordinator->setPosition(20);
-    press("Add bookmark");
+    doubleClick("Add bookmark");
     auto *add = control("Add bookmark");
     QTest::mousePress(add, Qt::LeftButton);
     MainLoop::shared().advance(1);
