@@ -15,6 +15,8 @@
 
 #include <QApplication>
 
+static const QString chosenMemoKey = u"ChosenMemo"_s;
+
 /// Notices when the user does something with the memo that is shown.
 class RootViewControllerManager::Watch : public QObject {
 public:
@@ -144,11 +146,18 @@ void RootViewControllerManager::beginSearch(const QString &text) {
 
 void RootViewControllerManager::memosDidLoad() {
     m_areMemosLoaded = true;
+    m_lastMemo = m_list->recordingForUid(UserDefaults::standardUserDefaults().string(chosenMemoKey));
     m_memos->view()->show();
     m_detail->view()->show();
     if (m_list->knowsItsRecordings())
         m_memos->memosDidLoad();
     fillDetailSoon();
+}
+
+void RootViewControllerManager::keepChosenRecording() const {
+    const auto memo = m_detail->recording();
+    const bool isChosen = memo && (m_hasChosen || memo == m_lastMemo.lock());
+    UserDefaults::standardUserDefaults().set(chosenMemoKey, isChosen ? memo->uid() : QString());
 }
 
 void RootViewControllerManager::focusStart() {

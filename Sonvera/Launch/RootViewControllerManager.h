@@ -25,6 +25,8 @@ public:
     /// Without a text, that of the last search stays.
     void beginSearch(const QString &text = {});
     void memosDidLoad();
+    /// The next start shows the memo that the user has chosen, too.
+    void keepChosenRecording() const;
     /// Gives the keyboard to what one begins with.
     void focusStart();
 

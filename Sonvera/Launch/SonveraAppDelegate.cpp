@@ -583,6 +583,7 @@ void SonveraAppDelegate::willTerminate() {
     FileReading::closeRecord();
     UserDefaults::standardUserDefaults().setTroubleHandler({});
     UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());
+    m_screens->keepChosenRecording();
     MemoSharing::shared()->stop();
     // Whoever still has a memo's file can't keep the program from ending.
     MemoFileLock::limitWaits();

@@ -74,6 +74,31 @@ TEST_F(RootViewControllerManagerTest, MovesTheMemoWithTheWidthOfTheWindow) {
     EXPECT_FALSE(model.coordinator->recording());
 }
 
+TEST_F(RootViewControllerManagerTest, TheNextStartShowsTheMemoThatWasChosen) {
+    for (int i = 0; i < 3; ++i)
+        model.newMemo();
+    std::shared_ptr<RootViewControllerManager> run;
+    const auto startAnew = [&] {
+        if (run)
+            run->keepChosenRecording();
+        window->setRootViewController(nullptr);
+        settle();
+        run = nullptr;
+        model.coordinator->setRecording(nullptr);
+        run = make<RootViewControllerManager>(model.list, make<RecordingSession>(model.coordinator));
+        window->setRootViewController(run->rootViewController());
+        run->memosDidLoad();
+        settle();
+        return model.list->indexOfObject(model.coordinator->recording());
+    };
+    EXPECT_EQ(startAnew(), 0);
+    model.newMemo();
+    EXPECT_EQ(startAnew(), 0) << "the newest";
+    run->presentRecordingAndStartPlaying(model.list->recordingAtIndex(2), false);
+    EXPECT_EQ(startAnew(), 2);
+    EXPECT_EQ(startAnew(), 2);
+}
+
 TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed) {
     for (int i = 0; i < 3; ++i)
         model.newMemo();
