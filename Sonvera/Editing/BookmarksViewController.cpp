@@ -180,11 +180,19 @@ void BookmarksViewController::didSelectRow(TableView *table, const IndexPath &pa
 }
 
 void BookmarksViewController::accessoryTapped(TableView *, const IndexPath &path) {
+    // There is nothing to be seen yet.
     const auto bookmark = objectForRow<Bookmark>(path);
+    open(bookmark, bookmark->text().isEmpty() && !bookmark->isImageAvailable());
+}
+
+void BookmarksViewController::renameRow(TableView *, const IndexPath &path) {
+    open(objectForRow<Bookmark>(path), true);
+}
+
+void BookmarksViewController::open(const Bookmark::Pointer &bookmark, bool beginsWithEditing) {
     m_editedUid = bookmark->uid();
     const auto editor = make<BookmarkEditingViewController>(m_bookmarks, bookmark, m_coordinator->duration());
-    // There is nothing to be seen yet.
-    if (bookmark->text().isEmpty() && !bookmark->isImageAvailable())
+    if (beginsWithEditing)
         editor->beginWithEditing();
     navigationController()->push(editor);
 }

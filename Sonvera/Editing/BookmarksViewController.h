@@ -14,6 +14,7 @@ public:
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
     void accessoryTapped(TableView *table, const IndexPath &path) override;
+    void renameRow(TableView *table, const IndexPath &path) override;
     bool canEditRow(TableView *, const IndexPath &) override { return true; }
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
 
@@ -30,6 +31,7 @@ private:
     /// The loaded memo's list.
     void showBookmarks();
     void highlightCurrentBookmark(bool animated);
+    void open(const Bookmark::Pointer &bookmark, bool beginsWithEditing);
     void showThumbnail(const Bookmark::Pointer &bookmark);
     void importAction();
 
