@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Foundation/Values/TextExtensions.h"
 #include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Formats/DatePattern.h"
@@ -16,8 +17,6 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
-
-#include <QCollator>
 
 namespace {
 constexpr int FolderHeight = 48, FileHeight = 64, FileTextsHeight = 35;
@@ -115,14 +114,10 @@ FileSelectorViewController::Listing FileSelectorViewController::list(
             item.file.modificationDate = date.value<Date>();
         listing.items << item;
     }
-    // The simplest locale doesn't know numbers.
-    QCollator order(QLocale().language() == QLocale::C ? QLocale(QLocale::English) : QLocale());
-    order.setCaseSensitivity(Qt::CaseInsensitive);
-    // The tenth part comes after the ninth.
-    order.setNumericMode(true);
-    std::sort(listing.items.begin(), listing.items.end(), [&order](const Item &one, const Item &other) {
-        return one.isFolder != other.isFolder ? one.isFolder
-                                              : order.compare(one.file.name, other.file.name) < 0;
+    std::sort(listing.items.begin(), listing.items.end(), [](const Item &one, const Item &other) {
+        return one.isFolder != other.isFolder
+                   ? one.isFolder
+                   : localizedCaseInsensitiveCompare(one.file.name, other.file.name) < 0;
     });
     return listing;
 }

@@ -220,9 +220,12 @@ QString KT_stringConvertingUnderscoreToCamelCase(const QString &text) {
 int localizedCaseInsensitiveCompare(const QString &text, const QString &other) {
     // A collator may be used by one thread only, and takes long to make.
     thread_local QCollator collator;
-    if (collator.locale() != QLocale())
-        collator.setLocale(QLocale());
+    // The simplest locale doesn't know numbers.
+    const QLocale locale = QLocale().language() == QLocale::C ? QLocale(QLocale::English) : QLocale();
+    if (collator.locale() != locale)
+        collator.setLocale(locale);
     collator.setCaseSensitivity(Qt::CaseInsensitive);
+    collator.setNumericMode(true);
     return collator.compare(text, other);
 }
 

@@ -39,7 +39,8 @@ QString KT_stringRemovingHTTPPasswords(const QString &text);
 QString KT_stringConvertingCamelCaseToUnderscore(const QString &text);
 QString KT_stringConvertingUnderscoreToCamelCase(const QString &text);
 
-/// Negative, 0 or positive: the order in which the user expects names, whatever the case of their letters.
+/// Negative, 0 or positive: the order in which the user expects names, whatever the case of their letters:
+/// the tenth part comes after the ninth.
 int localizedCaseInsensitiveCompare(const QString &text, const QString &other);
 /// Negative, 0 or positive, with digits compared as the numbers that they write: the order of versions.
 int numericCompare(const QString &text, const QString &other);

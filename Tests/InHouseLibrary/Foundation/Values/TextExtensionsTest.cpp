@@ -73,6 +73,7 @@ TEST(NSString, NamesSortAsTheUserExpects) {
     EXPECT_LT(localizedCaseInsensitiveCompare(q("ärger"), q("Zoo")), 0);
     EXPECT_LT(localizedCaseInsensitiveCompare(q("a"), q("B")), 0);
     EXPECT_EQ(localizedCaseInsensitiveCompare(q("NAS"), q("nas")), 0);
+    EXPECT_LT(localizedCaseInsensitiveCompare(q("Part 9"), q("part 10")), 0);
     for (const auto &[lower, higher] : {std::pair(q("9.5"), q("10.0")), {q("1.2"), q("1.10")},
              {q("1"), q("1.0")}, {q("1.0"), q("beta")}, {q("1.09"), q("1.10")}, {{}, q("0")}}) {
         EXPECT_LT(numericCompare(lower, higher), 0);
