@@ -14,10 +14,13 @@ Error cancelled() {
     return Error(CocoaErrorDomain, CocoaError::FileWriteUnknown, localizedText(u"Convert-Cancelled"_s));
 }
 
+bool leavesNothingOut(const QList<MemoRange> &ranges) {
+    return ranges.size() == 1 && ranges[0].from <= 0 && !ranges[0].length;
+}
+
 /// Whether takes become one file, and nothing else changes.
 bool joinsTakes(const QList<MemoRange> &ranges, const RecordingMergeOptions &options) {
-    return options.recordingOwnsFiles && !options.useTrashcan && ranges.size() == 1 && ranges[0].from <= 0 &&
-           !ranges[0].length;
+    return options.recordingOwnsFiles && !options.useTrashcan && leavesNothingOut(ranges);
 }
 } // namespace
 
@@ -56,6 +59,11 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         const bool isKept = isMerged && hadDatabase == bool(self->database());
         if (merge)
             merge->end(isKept || self->isDeleted() ? Error() : error && !isUnwanted ? error : cancelled());
+        // Whoever got it still has what was cut out.
+        if (isMerged && self->downloaded() && !leavesNothingOut(ranges)) {
+            self->setDownloaded(false);
+            self->commit();
+        }
         if (isMerged) {
             MemoWork::memosLogger()->info("Success merging descriptions (%@)", self->uid());
             work->setProgressFinishedWithError();

@@ -153,6 +153,7 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
     for (const auto &[name, from, to, change, sound, notes] : cases) {
         SCOPED_TRACE(name);
         const auto memo = tones(QStringList{u"wav"_s, u"m4a"_s, u"mp3"_s}[from]);
+        memo->setDownloaded(true);
         open({memo});
         choose(u"Format"_s, to);
         change();
@@ -160,6 +161,7 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
         EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
         EXPECT_EQ(memo->format(), to == Wav ? u"wav"_s : u"m4a"_s);
         expectSound(*memo, sound);
+        EXPECT_EQ(memo->downloaded(), sound.size() == 4) << "who cuts something out sends it again";
         EXPECT_EQ(notesIn(memo), notes);
         EXPECT_EQ(notesInFile(*memo), notes);
         EXPECT_EQ(root->presentedViewController(), nullptr);
