@@ -5,6 +5,8 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 
+#include <QApplication>
+
 KTUIAlertControllerManager::Pointer KTUIAlertControllerManager::alertControllerWithTitle(
     const QString &title, const QString &message, Style preferredStyle) {
     auto manager = make<KTUIAlertControllerManager>();
@@ -110,11 +112,13 @@ std::shared_ptr<AlertController> KTUIAlertControllerManager::presentFromViewCont
 
 void KTUIAlertControllerManager::show(const std::shared_ptr<ViewController> &controller, bool animated) {
     const auto present = [self = sharedFrom(this), alert = m_alertController, controller, animated] {
-        const auto *window = Window::keyWindow();
+        auto *window = Window::keyWindow();
         const auto presenter = controller || !window ? controller : window->rootViewController();
         if (!window || !presenter)
             return false;
         presenter->present(alert, animated);
+        // Whoever works in another program sees in the taskbar that something waits here.
+        QApplication::alert(window);
         return true;
     };
     if (present())
