@@ -285,7 +285,8 @@ void RefactorRecordingViewController::doneAction() {
         return;
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
-        localizedText(single() ? "Convert-ReplaceQuestion" : "Convert-ReplaceSeveral"), {},
+        localizedText(single() ? "Convert-ReplaceQuestion" : "Convert-ReplaceSeveral"),
+        UserDefaults::isTrashcanEnabled() ? localizedText("Convert-ReplacedStays") : QString(),
         Alert::Style::ActionSheet);
     const auto add = [&](const QString &title, AlertAction::Style style, bool replaces) {
         alert->addActionWithTitle(
