@@ -25,6 +25,7 @@ public:
 
     void init(const KTACAccount::Pointer &account, const Error &error) {
         m_account = account;
+        m_refused = account->serviceURL();
         m_reason = isWrongAccountLogin(error)
                        ? localizedText(u"Share-AlertMsg-NotSentDueToAuthenticationError"_s)
                        : accountErrorText(error);
@@ -49,6 +50,11 @@ public:
             m_hasEnded = true;
         }
         MainLoop::shared().post([self = sharedFrom(this)] { self->close(); });
+    }
+    /// Whether it has just been corrected.
+    bool hasCorrected(const KTACAccount &account) const {
+        const std::lock_guard lock(monitor());
+        return m_repaired && m_refused == account.serviceURL() && m_repaired->serviceURL() != m_refused;
     }
     KTACAccount::Pointer repaired() const {
         const std::lock_guard lock(monitor());
@@ -131,6 +137,8 @@ private:
     }
 
     KTACAccount::Pointer m_account;
+    /// With the login.
+    Url m_refused;
     QString m_reason;
     // Guarded by the monitor.
     QList<Waiting> m_waiting;
@@ -148,43 +156,35 @@ public:
         static auto &repairs = *new Repairs;
         return repairs;
     }
-    /// The one that is under way, or a new one.
+    /// The one that is under way, or a new one. It has nothing to wait for where it has helped already.
     std::shared_ptr<Repair> join(
         const KTACAccount::Pointer &account, const Error &error, Repair::Waiting *waiting) {
         const std::lock_guard lock(m_mutex);
         auto &latest = m_latest[account->identifier()];
-        auto repair = latest.lock();
-        *waiting = repair ? repair->join() : nullptr;
-        if (*waiting)
-            return repair;
-        repair = make<Repair>(account, error);
-        *waiting = repair->join();
-        latest = repair;
-        MainLoop::shared().post([repair] { repair->ask(); });
-        return repair;
+        *waiting = latest ? latest->join() : nullptr;
+        if (*waiting || (latest && latest->hasCorrected(*account)))
+            return latest;
+        latest = make<Repair>(account, error);
+        *waiting = latest->join();
+        MainLoop::shared().post([repair = latest] { repair->ask(); });
+        return latest;
     }
 
 private:
     std::mutex m_mutex;
-    QHash<QString, std::weak_ptr<Repair>> m_latest;
+    QHash<QString, std::shared_ptr<Repair>> m_latest;
 };
-
-/// Null unless somebody has corrected the account since it was taken from the store.
-KTACAccount::Pointer correctedSince(const KTACAccount &account) {
-    const auto now = KTACAccountStore::sharedStore()->accountWithIdentifier(account.identifier());
-    return now && !now->isCredentialPending() && now->serviceURL() != account.serviceURL() ? now : nullptr;
-}
 } // namespace
 
 KTACAccount::Pointer repairAccount(
     const KTACAccount::Pointer &account, const Error &error, const KTNSProgress::Pointer &progress) {
-    if (const auto corrected = correctedSince(*account))
-        return corrected;
     // What an administrator has set up isn't the user's to correct.
     if (!account->isEditable())
         return nullptr;
     Repair::Waiting waiting;
     const auto repair = Repairs::shared().join(account, error, &waiting);
+    if (!waiting)
+        return repair->repaired();
     const auto step = KTNSProgress::subprogressSyncProgress();
     step->setProgressProcessorBlock([repair, waiting](const auto &) { repair->leave(waiting); });
     progress->addSubprogress(step);
