@@ -88,6 +88,8 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
         const auto namesake = list ? list->recordingForUid(uid) : nullptr;
         return namesake && namesake.get() != this;
     };
+    if (const QVariant title = dictionary.value(titleKey); isText(title))
+        news.values.insert(titleKey, distinctTitle(title.toString(), fileName()));
     QString uid = dictionary.value(uidKey).toString();
     news.isUidTaken = isTaken(uid);
     if (news.isUidTaken) {

@@ -10,6 +10,7 @@
 #include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 
+#include <QRegularExpression>
 #include <QtEndian>
 
 #include <algorithm>
@@ -125,6 +126,15 @@ bool hasMemoFileGone(const Url &url) {
 bool isMemoFileName(const QString &name) {
     const qsizetype dot = name.lastIndexOf(u'.');
     return dot > 0 && !name.startsWith(u'.') && MemoFormats::fileExtensionIsRecognized(name.sliced(dot + 1));
+}
+
+QString distinctTitle(const QString &title, const QString &fileName) {
+    static const QRegularExpression conflict(
+        u"conflict.*[0-9]{4}"_s, QRegularExpression::CaseInsensitiveOption);
+    const QString name = titleForFileName(fileName);
+    const bool isConflictCopy =
+        !title.isEmpty() && name.startsWith(title) && conflict.match(name.sliced(title.size())).hasMatch();
+    return isConflictCopy ? name : title;
 }
 
 bool isInTrash(const Url &url) {

@@ -34,6 +34,9 @@ bool isSameFile(const Url &one, const Url &other);
 bool wasRespelled(const Url &former, const Url &present);
 /// What a memo is called whose file says nothing.
 QString titleForFileName(const QString &name);
+/// Programs that keep folders in sync call what two devices have changed "Memo (conflicted copy 2026-01-05)"
+/// or alike. Such a memo is called so, too: by the title in both files, nobody could tell them apart.
+QString distinctTitle(const QString &title, const QString &fileName);
 
 /// False when the file can't be looked for.
 bool hasMemoFileGone(const Url &url);

@@ -280,6 +280,7 @@ void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
     const bool isFromName = fingerprint() != 0 && title() == titleForFileName(fileName()) && !isFileDirty() &&
                             !withExtrasOf({}, hasInformation);
     setFileName(name, isUbiquitous);
-    if (isFromName)
-        change(&RecordingRow::title, titleForFileName(name), titleKey, Row);
+    const QString title = isFromName ? titleForFileName(name) : distinctTitle(this->title(), name);
+    if (title != this->title())
+        change(&RecordingRow::title, title, titleKey, Row);
 }

@@ -51,6 +51,13 @@ public:
         uids.sort();
         return uids;
     }
+    QStringList titles() const {
+        QStringList titles;
+        for (const auto &memo : list->arrayCopy())
+            titles.append(memo->title());
+        titles.sort();
+        return titles;
+    }
     QStringList texts() const {
         wake();
         QStringList texts;
@@ -192,6 +199,9 @@ TEST_F(SharedFolderTest, AConflictCopyStaysOneMemoWithItsOwnWords) {
         EXPECT_EQ(other.texts(), texts);
         EXPECT_EQ(one.uids(), other.uids());
         EXPECT_EQ(one.uids().removeDuplicates(), 0);
+        const QString title = u"Memo %1"_s.arg(number);
+        EXPECT_EQ(one.titles(), (QStringList{title, form.arg(title, u"m4a"_s).chopped(4)}));
+        EXPECT_EQ(other.titles(), one.titles());
     }
 }
 
