@@ -93,19 +93,20 @@ void Recording::presentedItemDidMove(const Url &url) {
 void Recording::presentedItemDidChange() {
     if (!isHydrated()) {
         hydrate();
-        return;
+    } else {
+        if (!isCurrentURLUbiquitous())
+            return;
+        const QVariant date = KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::modificationDate);
+        const auto known = fileModificationDateWhenHydrated();
+        // Also when an older one has taken its place.
+        if (!isDate(date) || known == date.value<Date>())
+            return;
+        MemoWork::iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
+        hydrateFromCurrentURLAndReturnError();
     }
-    if (!isCurrentURLUbiquitous())
-        return;
-    const QVariant date = KT_attributesOfItemAtURL(currentURL()).value(FileAttribute::modificationDate);
-    const auto known = fileModificationDateWhenHydrated();
-    // Also when an older one has taken its place.
-    if (!isDate(date) || known == date.value<Date>())
-        return;
-    MemoWork::iCloudLogger()->info("Replacing local ubiquitous item %@", currentURL().toString());
-    hydrateFromCurrentURLAndReturnError();
-    // Unsaved changes stay. Of bookmarks, both sides' are wanted, which a save brings together.
-    if (areBookmarksDirty())
+    // Unsaved changes stay, such as of a memo that hadn't been downloaded. Of bookmarks, both sides' are
+    // wanted, which a save brings together.
+    if (isHydrated() && isFileUnsaved())
         commitSynchronously(false);
 }
 

@@ -175,7 +175,12 @@ void Recording::noteUnreadableFile(const Url &url) {
     if (fileModificationDateWhenHydrated() || !url || !KT_isDownloadedAndCurrent(url))
         return;
     MemoWork::memosLogger()->warn("Could not hydrate from file %@", url.toString());
-    const QVariant date = KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate);
+    const QVariantMap attributes = KT_attributesOfItemAtURL(url);
+    // Some programs leave an empty file, with the final date, until they download the memo.
+    constexpr quint64 smallestSound = 40;
+    if (attributes.value(FileAttribute::size).toULongLong() < smallestSound)
+        return;
+    const QVariant date = attributes.value(FileAttribute::modificationDate);
     // Somebody may still be writing it, and its date then hardly changes any more.
     constexpr double secondsUntilComplete = 5;
     if (!isDate(date) || -date.value<Date>().secondsSinceNow() < secondsUntilComplete)

@@ -801,6 +801,37 @@ TEST_F(RecordingListCloudTest, FollowsWhatOtherProgramsDoToEachFile) {
     EXPECT_TRUE(becomes(QStringList()));
 }
 
+TEST_F(RecordingListCloudTest, AFileThatIsDownloadedLaterIsReadThen) {
+    const timespec longAgo[2] = {{1'600'000'000, 0}, {1'600'000'000, 0}};
+    const QString whole = folder.filePath(u"whole.m4a"_s), hidden = inCloud(u".new"_s);
+    put(whole);
+    say(whole, {{u"title"_s, u"Theirs"_s}, {u"uid"_s, u"U-1"_s}});
+    ASSERT_TRUE(FileManager::defaultManager().writeFile(" ", hidden));
+    for (const QString &file : {whole, hidden})
+        ASSERT_EQ(::utimensat(AT_FDCWD, qPrintable(file), longAgo, 0), 0);
+    ASSERT_EQ(std::rename(qPrintable(hidden), qPrintable(inCloud(u"a.m4a"_s))), 0);
+    ASSERT_TRUE(becomes(QStringList{u"a"_s}));
+    const auto memo = list->recordingForFileName(u"a.m4a"_s);
+    memo->setStar(1);
+    memo->commitSynchronously(true);
+    settle();
+    ASSERT_EQ(std::rename(qPrintable(whole), qPrintable(inCloud(u"a.m4a"_s))), 0);
+    EXPECT_TRUE(becomes(QStringList{u"Theirs"_s}));
+    EXPECT_TRUE(becomes([&] { return memo->duration() > 0 && !memo->isFileDirty(); }));
+    const QVariantMap said =
+        RecordingFile::recordingFileWithURL(Url::fromFilePath(inCloud(u"a.m4a"_s), false))
+            ->loadMetadataAndReturnError();
+    EXPECT_EQ(said.value(u"title"_s), u"Theirs"_s);
+    EXPECT_EQ(said.value(u"star"_s).toInt(), 1);
+    // Another device has changed it, too.
+    const QString copy = u"a (conflicted copy 2026-01-05 103000)"_s;
+    memo->setTitle(u"a"_s);
+    memo->commitSynchronously(true);
+    settle();
+    ASSERT_TRUE(QFile::rename(inCloud(u"a.m4a"_s), inCloud(copy + u".m4a"_s)));
+    EXPECT_TRUE(becomes(QStringList{copy}));
+}
+
 TEST_F(RecordingListCloudTest, FollowsTheLocalFolderAndOneThatIsNotThereYet) {
     list->setUseiCloud(false);
     put(local(u"a.m4a"_s));
