@@ -32,6 +32,12 @@ LoadedMemo loadForPlaying(const Recording::Pointer &recording, bool isNormalizin
     LoadedMemo loaded{.source = sourceOf(*recording)};
     // A conversion keeps it to itself for minutes, but leaves it as it is until the new file is there.
     const bool isBeingConverted = recording->convertionProgress() && KT_fileExistsAtURL(loaded.source.url);
+    // Its file isn't missing: nobody can look.
+    if (recording->isCurrentURLUbiquitous() && !KT_fileExistsAtURL(loaded.source.url) &&
+        !MemoFolders::isCloudFolderInReach()) {
+        loaded.error = Error::cocoa(CocoaError::UbiquityServerNotAvailable);
+        return loaded;
+    }
     if (loaded.source.editList.isEmpty() && !isBeingConverted) {
         // A memo that was never recorded into has nothing to play, which is no failure.
         if (recording->fileName().isEmpty() && !loaded.source.url)

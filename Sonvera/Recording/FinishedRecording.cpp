@@ -15,8 +15,9 @@ namespace {
 void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
-        // While somebody reads it, it stays; a later look at the folders moves it.
-        if (!recording->makeRecordingUbiquitous(&error) && error && !error.isCancelled())
+        // While somebody reads it, or the folder is away, it stays; a later look at the folders moves it.
+        if (!recording->makeRecordingUbiquitous(&error) && error && !error.isCancelled() &&
+            !error.is(CocoaErrorDomain, CocoaError::UbiquityServerNotAvailable))
             UserAlert::ofFailure(localizedText(u"iCloud"_s), error).present();
     });
 }

@@ -30,6 +30,28 @@ void readRenamedFile(Recording &recording) {
     recording.commitSynchronously(false);
 }
 
+/// Nothing tells when a disk is mounted. Looks from time to time, on the list's queue.
+void awaitCloudFolder(const RecordingList::Pointer &list, void (*then)(RecordingList &)) {
+    constexpr double secondsBetweenLooks = 20;
+    static std::weak_ptr<RecordingList> waiting;
+    if (waiting.lock() == list)
+        return;
+    waiting = list;
+    const auto look = [weak = waiting, then] {
+        const auto self = weak.lock();
+        if (!self)
+            return;
+        waiting.reset();
+        if (MemoFolders::isCloudFolderInReach())
+            then(*self);
+        else if (self->useiCloud())
+            awaitCloudFolder(self, then);
+    };
+    MainLoop::shared()
+        .after(secondsBetweenLooks, [look] { RecordingList::listOperationQueue()->async(look); })
+        .release();
+}
+
 } // namespace
 
 KTNSProgress::Pointer RecordingList::startSynchronizing(const std::shared_ptr<DispatchQueue> &queue,
@@ -63,6 +85,16 @@ KTNSProgress::Pointer RecordingList::updateAndAddRecordingsForReferenceLocations
             return progress->setError(Error::cocoa(CocoaError::FileReadUnknown));
         CoveredFiles::bringBack();
         const bool hasCloud = m_useiCloud && prepareCloudFolder();
+        if (m_useiCloud && !hasCloud)
+            awaitCloudFolder(sharedFrom(this), [](RecordingList &self) {
+                // What is mounted now isn't the folder that was watched.
+                if (self.m_isActive)
+                    FileCoordinator::addPresenter(self.sharedFrom(&self));
+                self.updateAndAddRecordingsForReferenceLocations();
+                for (const auto &recording : self.m_index.recordings())
+                    if (recording->isFileDirty() && recording->isCurrentURLUbiquitous())
+                        recording->commitSynchronously(false);
+            });
         // Who looks for lost memos is to hear of it.
         Error error =
             m_useiCloud && !hasCloud ? Error::cocoa(CocoaError::UbiquityServerNotAvailable) : Error();

@@ -948,6 +948,32 @@ TEST_F(RecordingListCloudTest, AnEmptyMountPointIsNoEmptyCloud) {
     EXPECT_TRUE(becomes(QStringList()));
 }
 
+TEST_F(RecordingListCloudTest, GoesOnOnceTheFolderIsMounted) {
+    put(inCloud(u"a.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"a"_s}));
+    settle();
+    MainLoop::shared().useManualClock();
+    const QString cloud = folder.filePath(u"cloud"_s), away = folder.filePath(u"away"_s);
+    ASSERT_TRUE(QDir().rename(cloud, away) && QDir().mkpath(cloud));
+    // As at a start: nothing is watched there.
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    settle();
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    settle();
+    list->recordingAtIndex(0)->setTitle(u"New"_s);
+    list->recordingAtIndex(0)->commitSynchronously(false);
+    settle();
+    // No folder changes when a disk covers it.
+    ASSERT_TRUE(QDir().rename(cloud, folder.filePath(u"covered"_s)) && QDir().rename(away, cloud));
+    put(inCloud(u"b.m4a"_s));
+    for (int look = 0; look < 2; ++look) {
+        MainLoop::shared().advance(20);
+        settle();
+    }
+    EXPECT_EQ(titles(), (QStringList{u"New"_s, u"b"_s}));
+    EXPECT_TRUE(QFile::exists(inCloud(u"New.m4a"_s)));
+}
+
 namespace {
 
 class RefusingCloud : public CloudContainer {
