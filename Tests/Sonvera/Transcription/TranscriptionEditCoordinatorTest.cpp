@@ -391,7 +391,7 @@ TEST_F(TranscriptionEditCoordinatorTest, TakesUpAgainOnlyWhatIsStillMissing) {
         settle();
         // What is written then is not to be replaced.
         TranscriptionTaskCoordinator::store(SVTranscription({{0, 1, "typed"}}), {}, memo);
-        EXPECT_TRUE(wait([&] { return notes() == 0; }));
+        EXPECT_TRUE(wait([&] { return TranscriptionTaskCoordinator::areAllStored() && notes() == 0; }));
         TranscriptionTaskCoordinator::store({}, {}, memo);
         EXPECT_TRUE(wait([&] { return memo->transcription().isEmpty(); }));
         finishWork();
