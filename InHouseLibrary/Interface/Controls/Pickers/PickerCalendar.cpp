@@ -48,7 +48,11 @@ PickerCalendar::PickerCalendar() {
     }
     // Qt's own only turn the page, like the arrows, and the date would stay what it was.
     if (const auto *year = findChild<QAbstractSpinBox *>(u"qt_calendar_yearedit"_s))
-        connect(year, &QAbstractSpinBox::editingFinished, this, &PickerCalendar::chooseShownMonth);
+        connect(year, &QAbstractSpinBox::editingFinished, this, [this] {
+            // Who has only leafed through, and typed no year, has chosen nothing.
+            if (yearShown() != selectedDate().year(calendar()))
+                chooseShownMonth();
+        });
     if (const auto *month = findChild<QToolButton *>(u"qt_calendar_monthbutton"_s); month && month->menu())
         connect(month->menu(), &QMenu::triggered, this, &PickerCalendar::chooseShownMonth);
     dress();

@@ -154,6 +154,9 @@ TEST_F(DatePickerTableTest, AChosenYearAndMonthChangeTheDate) {
     EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28));
     QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
     EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28)) << "The arrows leaf through";
+    QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_yearbutton"_s), Qt::LeftButton);
+    QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
+    EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28)) << "No year was typed";
 }
 
 TEST_F(DatePickerTableTest, MovingAndDeletingRowsKeepsTheNumbersRight) {
