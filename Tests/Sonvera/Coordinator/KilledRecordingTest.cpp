@@ -109,6 +109,8 @@ TEST_F(KilledRecording, DISABLED_Records) {
         outputOf(u"cp"_s, {u"-r"_s, notes(), formerNotes()});
         advance(1);
         ASSERT_TRUE(wait([&] { return splits.size() == 1; }));
+        // A slow machine would begin a third memo.
+        UserDefaults::setAutoSplitRecordingTime(0);
         splits.first()->bookmarks()->addBookmarkAtPosition(1);
         advance(2);
         // The first memo's file has its new name, and nothing else was saved.
