@@ -144,13 +144,17 @@ bool Window::isLocked() const {
         [](const auto &presentation) { return presentation->style() == Presentation::Style::Lock; });
 }
 
-void Window::closeLooseWindows() {
-    QToolTip::hideText();
+void Window::closeMenus() {
     while (QWidget *popup = QApplication::activePopupWidget()) {
         popup->close();
         if (QApplication::activePopupWidget() == popup)
             break;
     }
+}
+
+void Window::closeLooseWindows() {
+    QToolTip::hideText();
+    closeMenus();
     for (QWidget *window : QApplication::topLevelWidgets()) {
         if (auto *dialog = qobject_cast<QDialog *>(window); dialog && dialog->isVisible())
             dialog->reject();
@@ -175,6 +179,9 @@ bool Window::focusNextPrevChild(bool next) {
 
 void Window::resizeEvent(QResizeEvent *event) {
     QWidget::resizeEvent(event);
+    // A phone was turned: what they belong to has moved away, if it's still seen.
+    if (event->size().width() != event->oldSize().width())
+        closeMenus();
     layOut();
 }
 

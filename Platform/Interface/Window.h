@@ -55,6 +55,7 @@ private:
     void showWaiting();
     /// Menus and dialogs, which stand in windows of their own.
     static void closeLooseWindows();
+    static void closeMenus();
 
     std::shared_ptr<ViewController> m_root;
     // The topmost last.

@@ -30,8 +30,10 @@ protected:
         const bool isPress = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress;
         const auto *widget = isPress ? qobject_cast<QWidget *>(watched) : nullptr;
         const QWidget *detail = m_screens->m_detailNavigation->view();
-        if (widget && (widget == detail || detail->isAncestorOf(widget)))
+        if (widget && (widget == detail || detail->isAncestorOf(widget))) {
             m_screens->m_hasChosen = true;
+            m_screens->m_isInList = false;
+        }
         return false;
     }
 
@@ -81,11 +83,13 @@ void RootViewControllerManager::arrangeColumns() {
         // A list that stands alone has no memo chosen for the user.
         if (isPresentedRecordingUntouched())
             m_detail->setRecording(nullptr);
-        if (m_detail->recording() && !isPresentedRecordingUnasked())
+        const bool staysInList = isRecordingControllerHidden() && (m_isInList || m_memos->isSelecting());
+        if (m_detail->recording() && !isPresentedRecordingUnasked() && !staysInList)
             m_listNavigation->setViewControllers(screens + moved);
         return;
     }
     const qsizetype place = screens.indexOf(m_detail);
+    m_isInList = place < 0;
     const auto moved = place < 0 ? QList<std::shared_ptr<ViewController>>{m_detail} : screens.mid(place);
     if (place >= 0)
         m_listNavigation->setViewControllers(screens.first(place));
@@ -125,6 +129,7 @@ void RootViewControllerManager::fillDetail() {
 void RootViewControllerManager::showDetail() {
     m_isFilled = false;
     m_hasChosen = true;
+    m_isInList = false;
     if (m_columns->isCollapsed())
         m_listNavigation->push(m_detail);
     else

@@ -80,5 +80,7 @@ private:
     QString m_toldDestination;
     /// The user has chosen one before, deleted it, or done something with the one that is shown.
     bool m_hasChosen = false;
+    /// The list stood alone before there was room beside it, and the user has done nothing there since.
+    bool m_isInList = false;
     std::unique_ptr<QObject> m_watch;
 };

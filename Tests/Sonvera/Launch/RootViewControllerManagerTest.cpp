@@ -20,6 +20,8 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
+#include <QMenu>
+
 namespace {
 class RootViewControllerManagerTest : public InterfaceTest {
 protected:
@@ -97,6 +99,30 @@ TEST_F(RootViewControllerManagerTest, TheNextStartShowsTheMemoThatWasChosen) {
     run->presentRecordingAndStartPlaying(model.list->recordingAtIndex(2), false);
     EXPECT_EQ(startAnew(), 2);
     EXPECT_EQ(startAnew(), 2);
+}
+
+TEST_F(RootViewControllerManagerTest, WhoTurnsAPhoneToAndFroIsWhereTheyWere) {
+    screens->memosDidLoad();
+    resize(390);
+    screens->presentRecordingAndStartPlaying(model.newMemo(), false);
+    screens->showMemoList();
+    settle();
+    QMenu menu;
+    menu.addAction(u"Star"_s);
+    menu.popup({});
+    resize(720);
+    EXPECT_FALSE(menu.isVisible()) << "its row is elsewhere";
+    EXPECT_EQ(detailLeft(), 361);
+    resize(390);
+    EXPECT_EQ(detailLeft(), -1);
+    // What is used there stays.
+    resize(720);
+    auto *details = screens->detailViewController()->view()->findChild<TableView *>();
+    QTest::mousePress(details->viewport(), Qt::LeftButton);
+    details->setFocus(Qt::MouseFocusReason);
+    resize(390);
+    EXPECT_EQ(detailLeft(), 0);
+    EXPECT_FALSE(showsFocus(QApplication::focusWidget())) << "no key was pressed";
 }
 
 TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed) {
