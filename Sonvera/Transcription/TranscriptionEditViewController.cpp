@@ -21,6 +21,14 @@
 
 using Editor = TranscriptionEditViewController;
 
+namespace {
+/// A phone has none, whichever way it's held.
+bool hasRoom() {
+    const auto *window = Window::keyWindow();
+    return window && window->width() >= Theme::CompactWidth && window->height() >= Theme::CompactHeight;
+}
+} // namespace
+
 void registerTranscriptionEditor() {
     ClassRegistry::shared().add(
         "TranscriptionEditViewController", [] { return make<Editor>(); }, KTUIControllerPurpose);
@@ -95,7 +103,7 @@ void Editor::viewWillAppear(bool animated) {
 void Editor::viewDidAppear(bool animated) {
     TextEditViewController::viewDidAppear(animated);
     // Where there is little room, a keyboard on the screen would cover what is to be read.
-    if (!std::exchange(m_hasAppeared, true) && (!isCompact() || textView()->document()->isEmpty()))
+    if (!std::exchange(m_hasAppeared, true) && (hasRoom() || textView()->document()->isEmpty()))
         textView()->setFocus(Qt::OtherFocusReason);
 }
 
@@ -119,7 +127,7 @@ void Editor::show(const SVTranscription &transcription) {
     auto *document = new QTextDocument(shown->parent());
     document->setDefaultFont(textView()->font());
     document->setDocumentMargin(Theme::OuterMargin);
-    if (const auto *window = Window::keyWindow(); window && window->width() >= Theme::CompactWidth) {
+    if (hasRoom()) {
         constexpr int margin = 28;
         QTextFrameFormat frame = document->rootFrame()->frameFormat();
         frame.setLeftMargin(margin);
