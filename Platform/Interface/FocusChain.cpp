@@ -58,11 +58,16 @@ private:
 class PressWatch : public QObject {
 public:
     using QObject::QObject;
+    /// Rather than a key.
+    inline static bool wasLast = false;
 
 protected:
     bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::KeyPress)
+            wasLast = false;
         if (event->type() != QEvent::MouseButtonPress)
             return false;
+        wasLast = true;
         QWidget *focused = QApplication::focusWidget();
         if (auto *control = dynamic_cast<Control *>(focused))
             control->setShowsFocus(false);
@@ -102,6 +107,10 @@ bool moveFocus(const QList<QWidget *> &scopes, QWidget *from, bool next, const Q
     if (count == 0 || (count == 1 && place == 0))
         return false;
     const qsizetype target = next ? (place + 1) % count : (std::max<qsizetype>(place, 0) + count - 1) % count;
-    found[target]->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    // Where something goes that had the keyboard, such as in a phone that is turned, Qt looks for the next,
+    // too.
+    found[target]->setFocus(PressWatch::wasLast ? Qt::MouseFocusReason
+                            : next              ? Qt::TabFocusReason
+                                                : Qt::BacktabFocusReason);
     return true;
 }

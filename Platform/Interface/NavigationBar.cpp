@@ -1,6 +1,7 @@
 #include "Platform/Interface/NavigationBar.h"
 
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
@@ -81,6 +82,7 @@ void NavigationBar::rebuild() {
     QWidget *focused = QApplication::focusWidget();
     const qsizetype leftPlace = m_left.indexOf(focused), rightPlace = m_right.indexOf(focused);
     const bool hadFocus = focused && (leftPlace >= 0 || rightPlace >= 0);
+    const bool wasShown = showsFocus(focused);
     removeViews(m_left, this);
     removeViews(m_right, this);
     m_leftItems = m_item ? m_item->leftItems() : BarButtonItems();
@@ -107,7 +109,8 @@ void NavigationBar::rebuild() {
     // Else the keyboard would go on to whatever comes next.
     const auto &side = leftPlace >= 0 ? m_left : m_right;
     if (hadFocus && !side.isEmpty())
-        side[std::min(std::max(leftPlace, rightPlace), side.size() - 1)]->setFocus(Qt::TabFocusReason);
+        side[std::min(std::max(leftPlace, rightPlace), side.size() - 1)]->setFocus(
+            wasShown ? Qt::TabFocusReason : Qt::MouseFocusReason);
 }
 
 void NavigationBar::dress() {
