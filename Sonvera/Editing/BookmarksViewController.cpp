@@ -114,6 +114,8 @@ void BookmarksViewController::showBookmarks() {
     displayArrayForKeyPath(KTNSSortedArrayArrayKey, m_bookmarks);
     m_emptyLabel->setVisible(rows().isEmpty());
     highlightCurrentBookmark(false);
+    // Who has just set one names it next.
+    tableView()->goOnFrom(tableView()->indexPathForSelectedRow());
 }
 
 void BookmarksViewController::highlightCurrentBookmark(bool animated) {

@@ -50,6 +50,16 @@ TEST_F(BookmarksTest, ShowsWherePlayingIs) {
     EXPECT_EQ(screen->tableView()->numberOfRows(0), 3);
 }
 
+TEST_F(BookmarksTest, TheKeyboardBeginsWherePlayingIs) {
+    const auto memo = memoWith({{5, "one"}, {10, "two"}, {15, "three"}});
+    coordinator->setRecording(memo);
+    coordinator->setPosition(12);
+    const auto screen = show(memo);
+    screen->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(screen->tableView(), Qt::Key_Return);
+    EXPECT_EQ(coordinator->position(), 10);
+}
+
 TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
     const auto memo = memoWith({{5, {}}});
     const auto screen = show(memo);
