@@ -82,6 +82,10 @@ bool Recording::hasWritePreventingProgress() const {
 
 void Recording::progressDidFinish(const KTNSProgress::Pointer &progress) {
     if (progress == totalProgress()) {
+        // It hears of their end before the memo does, and whoever hears of its own looks at them.
+        for (const ProgressSlot slot : {Conversion, Transcription, Download, Repair})
+            if (const auto part = progressIn(slot); part && part->isStopped())
+                setProgress(slot, nullptr);
         const ChangeScope scope(this, totalProgressKey);
         const std::lock_guard lock(m_valuesLock);
         // Another batch may have begun.

@@ -126,3 +126,16 @@ TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
     memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, {})}));
     EXPECT_TRUE(memo->URLsForResourcesIncludingRecording(false).isEmpty());
 }
+
+TEST_F(RecordingWorkTest, NothingSeemsAtWorkOnceAllHasEnded) {
+    const auto progress = KTNSProgress::progress();
+    memo->setTranscriptionProgress(progress);
+    ASSERT_TRUE(memo->totalProgress());
+    int ends = 0;
+    const auto observation = memo->observe(Recording::totalProgressKey, [&](const Change &) {
+        ends += !memo->totalProgress();
+        EXPECT_FALSE(memo->hasWritePreventingProgress());
+    });
+    progress->progressFinished();
+    EXPECT_EQ(ends, 1);
+}
