@@ -79,7 +79,7 @@ void makeCopies(const Memos &memos, const QList<NamedFailure> &known,
         for (const auto &memo : std::as_const(memos)) {
             Error error = full;
             // The copy should say what the memo says.
-            const bool isSaved = error || memo->commitSynchronously(true);
+            const bool isSaved = error || memo->commitForCopy();
             const Url copy = error ? Url() : copyOf(memo, &error);
             if (!copy)
                 failures << NamedFailure{memo->title(), UserAlert::reasonOf(error)};

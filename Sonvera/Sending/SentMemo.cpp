@@ -136,7 +136,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     const auto files = std::make_shared<TemporaryFiles>();
     const QString title = m_recording->title();
     m_missing = {};
-    if (!m_recording->commitSynchronously(true))
+    if (!m_recording->commitForCopy())
         m_missing = Error::cocoa(CocoaError::FileWriteUnknown);
     files->extras = temporaryResourcesOf(*m_recording, &m_missing);
     const Url file = fileToSend(m_recording, *files, error);

@@ -184,6 +184,9 @@ public:
     /// Has the row say at once what the user has just changed, which otherwise takes some seconds. Not for
     /// the main thread.
     void noteChanges();
+    /// As commitSynchronously(true). An imported file that nobody has changed yet gets the memo's title and
+    /// date, too, which a copy would lose with the file's own date.
+    bool commitForCopy();
     /// Writes the metadata, bookmarks and transcript anew.
     bool forceCommitToFile();
     /// Lets go of what can be loaded again.

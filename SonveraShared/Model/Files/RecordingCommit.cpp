@@ -253,6 +253,20 @@ bool Recording::forceCommitToFile() {
     return hold && saveFile(hold);
 }
 
+bool Recording::commitForCopy() {
+    hydrate();
+    Error error;
+    const QVariantMap notes =
+        RecordingFile::recordingFileWithURL(currentURL())->loadMetadataAndReturnError(&error);
+    // Other formats can't hold any.
+    if (!error && notes.value(RecordingFileMetadataKeyUID).toString().isEmpty()) {
+        const std::lock_guard lock(m_valuesLock);
+        markChanged(File, titleKey);
+        markChanged(File, dateKey);
+    }
+    return commitSynchronously(true);
+}
+
 bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     if (!isFileUnsaved())
         return true;

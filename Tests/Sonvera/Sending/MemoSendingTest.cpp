@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/Values.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
@@ -20,9 +21,11 @@
 #include "Tests/Sonvera/Coordinator/SimulatedRecognizer.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/ScriptedServer.h"
+#include "Tests/Support/Sounds.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QDir>
+#include <QTemporaryDir>
 
 namespace {
 class MemoSendingTest : public CoordinatorTest {
@@ -108,6 +111,28 @@ TEST_F(MemoSendingTest, MarksOnlyWhatIsWholeOnTheServer) {
     EXPECT_TRUE(arrived(u"One 2.vtt"_s).startsWith("WEBVTT"));
     EXPECT_EQ(arrived(u"Two.vtt"_s), "other");
     EXPECT_TRUE(PendingSends::all().isEmpty());
+}
+
+TEST_F(MemoSendingTest, ImportedMemosTakeTheirDatesAlong) {
+    const QTemporaryDir folder;
+    const Date date = Date::fromDateTime(QDateTime(QDate(1974, 5, 18), QTime(14, 0)));
+    for (const QString &name : {u"Wedding.wav"_s, u"Wedding.m4a"_s, u"Wedding.mp3"_s}) {
+        const QString path = folder.filePath(name);
+        saveSound(path, tone({44100, 1}, 1, 440));
+        FileManager::defaultManager().setAttributes(
+            {{FileAttribute::modificationDate, QVariant::fromValue(date)}}, path);
+        const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
+        ASSERT_TRUE(memo);
+        finishWork();
+        send({memo});
+        const auto notes =
+            RecordingFile::recordingFileWithURL(Url::fromFilePath(server.storeFolder() + u'/' + name, false))
+                ->loadMetadataAndReturnError();
+        EXPECT_EQ(notes.value(RecordingFileMetadataKeyTitle).toString(), u"Wedding") << qPrintable(name);
+        const auto sent = dateOf(notes.value(RecordingFileMetadataKeyDate));
+        ASSERT_TRUE(sent) << qPrintable(name);
+        EXPECT_NEAR(sent->secondsSince(date), 0, 1) << qPrintable(name);
+    }
 }
 
 TEST_F(MemoSendingTest, SeveralAreCancelledAtOnce) {
