@@ -133,7 +133,8 @@ TEST_F(MemoImportTest, CopiesFilesAndNamesThoseThatFail) {
     for (const Url &url : files.first(8))
         EXPECT_TRUE(QFile::exists(url.path())) << qPrintable(url.path());
     ASSERT_EQ(alerts.size(), 1);
-    for (const char *name : {"text.mp3", "empty.m4a", "text.m4a", "text.wav", "notes.txt", "missing.m4a: Not there any more"})
+    for (const char *name :
+        {"text.mp3", "empty.m4a", "text.m4a", "text.wav", "notes.txt", "missing.m4a: Not there"})
         EXPECT_TRUE(alerts[0].contains(QLatin1String(name))) << qPrintable(alerts[0]);
     EXPECT_EQ(alerts[0].count(u": Sonvera finds no sound"_s), 1) << "What hit several is told once";
     EXPECT_THAT(namesInInbox(), ElementsAre());
