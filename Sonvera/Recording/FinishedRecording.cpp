@@ -16,8 +16,12 @@ void moveIntoCloud(const Recording::Pointer &recording) {
     MemoWork::fileOperationQueue()->async([recording] {
         Error error;
         // While somebody reads it, or the folder is away, it stays; a later look at the folders moves it.
-        if (!recording->makeRecordingUbiquitous(&error) && error && !error.isCancelled() &&
-            !error.is(CocoaErrorDomain, CocoaError::UbiquityServerNotAvailable))
+        if (recording->makeRecordingUbiquitous(&error) || !error || error.isCancelled())
+            return;
+        const auto list = recording->recordingList();
+        if (list && error.is(CocoaErrorDomain, CocoaError::UbiquityServerNotAvailable))
+            list->updateAndAddRecordingsForReferenceLocations();
+        else
             UserAlert::ofFailure(localizedText(u"iCloud"_s), error).present();
     });
 }
