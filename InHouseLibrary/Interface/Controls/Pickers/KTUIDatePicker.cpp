@@ -4,9 +4,34 @@
 #include "InHouseLibrary/Interface/Controls/Pickers/PickerCalendar.h"
 #include "InHouseLibrary/Interface/Controls/Pickers/PickerField.h"
 
+#include <QKeyEvent>
 #include <QScopedValueRollback>
 #include <QTimeEdit>
 #include <QVBoxLayout>
+
+namespace {
+
+/// Who types "8:05 PM" is at "AM" after the last digit. A space there would replace it, and the letters would
+/// be refused.
+class SpaceBeforeLetters : public QObject {
+public:
+    explicit SpaceBeforeLetters(QTimeEdit *time)
+        : QObject(time)
+        , m_time(time) {
+        time->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        return event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space &&
+               m_time->currentSection() == QTimeEdit::AmPmSection;
+    }
+
+private:
+    QTimeEdit *m_time;
+};
+
+} // namespace
 
 KTUIDatePicker::KTUIDatePicker(QWidget *parent)
     : QWidget(parent)
@@ -16,6 +41,7 @@ KTUIDatePicker::KTUIDatePicker(QWidget *parent)
     const QLocale language = locale().language() == QLocale::C ? QLocale(QLocale::English) : locale();
     m_time->setDisplayFormat(language.timeFormat(QLocale::ShortFormat).remove(u":ss"_s));
     m_time->setWrapping(true);
+    new SpaceBeforeLetters(m_time);
     m_time->setAccessibleName(localizedText(u"PickerTime"_s));
     m_timeField = new PickerField(m_time, Qt::Horizontal);
     auto *column = new QVBoxLayout(this);

@@ -152,6 +152,18 @@ TEST_F(SmallViewsTest, ThePickerWritesTimesAsDatesDoWhereNoLanguageIsSet) {
         DatePattern::styled(DatePattern::Style::None, DatePattern::Style::Short).text(evening).simplified());
 }
 
+TEST_F(SmallViewsTest, ThePickerTakesATypedEvening) {
+    QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
+    auto *picker = new KTUIDatePicker;
+    picker->setDate(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(11, 30))));
+    show(picker);
+    auto *time = picker->findChild<QTimeEdit *>();
+    time->setFocus();
+    time->setSelectedSection(QTimeEdit::HourSection);
+    QTest::keyClicks(time, "8:05 PM");
+    EXPECT_EQ(picker->date().toDateTime().time(), QTime(20, 5));
+}
+
 TEST_F(SmallViewsTest, PickersTakeDigitsAfterOneClick) {
     // There the minutes stand right of the middle.
     QLocale::setDefault(QLocale(QLocale::German));
