@@ -94,6 +94,9 @@ void RootViewControllerManager::arrangeColumns() {
     if (place >= 0)
         m_listNavigation->setViewControllers(screens.first(place));
     m_detailNavigation->setViewControllers(moved);
+    // A phone that lies on its side shows only two rows.
+    if (!m_isInList)
+        showInList(m_detail->recording());
     fillDetailSoon();
 }
 

@@ -123,6 +123,13 @@ TEST_F(RootViewControllerManagerTest, WhoTurnsAPhoneToAndFroIsWhereTheyWere) {
     resize(390);
     EXPECT_EQ(detailLeft(), 0);
     EXPECT_FALSE(showsFocus(QApplication::focusWidget())) << "no key was pressed";
+    // The list has room for two rows only.
+    for (int i = 0; i < 9; ++i)
+        model.newMemo();
+    window->resize(720, 330);
+    settle();
+    const auto *list = window->findChild<TableView *>();
+    EXPECT_TRUE(list->viewport()->rect().contains(list->rectForRow({0, 9})));
 }
 
 TEST_F(RootViewControllerManagerTest, ShowsAMemoBesideTheListWhereverOneIsListed) {
