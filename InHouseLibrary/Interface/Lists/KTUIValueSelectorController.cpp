@@ -46,6 +46,11 @@ void Selector::viewDidLoad() {
 
 void Selector::viewWillAppear(bool animated) {
     KTUITableViewWithDatePickerViewController::viewWillAppear(animated);
+    // Who only looks changes nothing with the next key.
+    if (m_selectedIndex != NotFound) {
+        reload();
+        tableView()->goOnFrom(shownPath(m_selectedIndex));
+    }
     if (canAddValues() && !showsAddRow() && m_values.isEmpty() && currentRowOfFirstValue() == 0)
         setEditing(true);
 }

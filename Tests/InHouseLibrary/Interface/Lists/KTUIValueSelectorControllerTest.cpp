@@ -82,6 +82,18 @@ TEST_F(ValueSelectorTest, ATapChoosesAtOnceUnlessThereIsADoneButton) {
     EXPECT_EQ(listener->events.last(), "cancelled");
 }
 
+TEST_F(ValueSelectorTest, TheKeyboardBeginsAtTheChosenValue) {
+    selector->setIndexForSelectedValue(2);
+    auto *button = new Button(u"Choose"_s, Button::Look::Plain, navigation->topViewController()->view());
+    window->setRootViewController(navigation);
+    settle();
+    button->setFocus(Qt::TabFocusReason);
+    navigation->push(selector);
+    settle();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(listener->events, QStringList("c"));
+}
+
 TEST_F(ValueSelectorTest, TitlesAndSelectionStayWithTheirValues) {
     const auto edit = [&](auto change) {
         selector->setValues({"a", "b", "c", "d"});
