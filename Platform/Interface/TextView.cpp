@@ -147,11 +147,6 @@ void TextView::paintEvent(QPaintEvent *event) {
 }
 
 void TextView::keyPressEvent(QKeyEvent *event) {
-    if (event->matches(QKeySequence::Find)) {
-        if (const auto delegate = m_delegate.lock())
-            delegate->textViewFind(this);
-        return;
-    }
     if (!isReadOnly()) {
         if (event->matches(QKeySequence::Cut)) {
             cutSelection(true);

@@ -21,8 +21,6 @@ public:
     }
     virtual void textViewDidChange(TextView *) {}
     virtual void textViewDidChangeSelection(TextView *) {}
-    /// The user wants to look for words in the text.
-    virtual void textViewFind(TextView *) {}
 };
 
 /// Text of several lines. All that QTextEdit has, with a delegate that can refuse edits.

@@ -14,7 +14,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Transcription/TranscriptDocument.h"
 
-#include <QBoxLayout>
+#include <QLayout>
 #include <QMenu>
 #include <QScrollBar>
 #include <QTextFrame>
@@ -66,21 +66,11 @@ QWidget *Editor::loadView() {
     m_progressView->setAccessibleName(localizedText("Button-Transcribe"));
     m_progressView->hide();
     view->layout()->addWidget(m_progressView);
-
-    auto *searchRow = new QWidget(view);
-    m_searchBar = new SearchBar;
-    m_searchBar->setPlaceholder(localizedText(u"Search"_s));
-    auto *row = new QVBoxLayout(searchRow);
-    row->setContentsMargins(Theme::OuterMargin, 8, Theme::OuterMargin, 8);
-    row->addWidget(m_searchBar);
-    static_cast<QVBoxLayout *>(view->layout())->insertWidget(0, searchRow);
-    searchRow->hide();
     return view;
 }
 
 void Editor::viewDidLoad() {
     TextEditViewController::viewDidLoad();
-    m_searchBar->setDelegate(sharedFrom(this));
     show(std::exchange(m_latestTranscription, {}));
     updateViewForState();
 }
@@ -157,6 +147,16 @@ void Editor::setTranscription(const SVTranscription &transcription) {
     setDirty(true);
 }
 
+void Editor::textViewDidChange(TextView *) {
+    const auto *document = textView()->document();
+    // The screen's own changes can't be undone. The user's first one can, and that is another one.
+    if (!document->isUndoRedoEnabled() || (!document->isModified() && !document->isRedoAvailable()))
+        return;
+    beginChanging();
+    didModify();
+    updateViewForState();
+}
+
 void Editor::showWordsAt(double seconds) {
     if (!isViewLoaded())
         return;
@@ -169,16 +169,6 @@ void Editor::showWordsAt(double seconds) {
         scrollBar->value() + textView()->cursorRect().top() - textView()->viewport()->height() / 3);
 }
 
-void Editor::textViewDidChange(TextView *) {
-    const auto *document = textView()->document();
-    // The screen's own changes can't be undone. The user's first one can, and that is another one.
-    if (!document->isUndoRedoEnabled() || (!document->isModified() && !document->isRedoAvailable()))
-        return;
-    beginChanging();
-    didModify();
-    updateViewForState();
-}
-
 void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString &transcript) {
     const SVTranscription pasted = SVTranscription::transcriptionForVTTString(transcript);
     if (pasted.isEmpty())
@@ -187,32 +177,6 @@ void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString
     beginChanging();
     setTranscription(transcription().transcriptionByMergingTranscription(pasted));
     didModify();
-}
-
-// Looking for words
-
-void Editor::textViewFind(TextView *) {
-    m_searchBar->parentWidget()->show();
-    m_searchBar->searchTextField()->beginEditing();
-    m_searchBar->searchTextField()->selectAll();
-}
-
-void Editor::find(const QString &words, bool goesOn) {
-    if (words.isEmpty())
-        return;
-    QTextCursor from = textView()->textCursor();
-    if (!goesOn)
-        from.setPosition(from.selectionStart());
-    QTextCursor found = textView()->document()->find(words, from);
-    if (found.isNull())
-        found = textView()->document()->find(words);
-    from.clearSelection();
-    textView()->setTextCursor(found.isNull() ? from : found);
-}
-
-void Editor::searchBarCancel(SearchBar *) {
-    m_searchBar->parentWidget()->hide();
-    textView()->setFocus(Qt::OtherFocusReason);
 }
 
 // The state

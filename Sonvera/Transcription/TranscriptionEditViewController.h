@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerPresenter.h"
 #include "Platform/Interface/ProgressBar.h"
-#include "Platform/Interface/SearchBar.h"
 #include "Sonvera/Transcription/TextEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionEditController.h"
 
@@ -14,7 +13,6 @@
 class TranscriptionEditViewController : public TextEditViewController,
                                         public TranscriptionEditController,
                                         public KTUICoordinatedController,
-                                        public SearchBarDelegate,
                                         public KTNSProgressListeningDelegate {
 public:
     void init(const SVTranscription &transcription = {});
@@ -25,9 +23,9 @@ public:
     void setIntialTranscription(const SVTranscription &transcription) override;
     SVTranscription transcription() const override;
     void setTranscription(const SVTranscription &transcription) override;
-    void showWordsAt(double seconds) override;
     KTNSProgress::Pointer transcriptionProgress() const override { return m_transcriptionProgress; }
     void setTranscriptionProgress(const KTNSProgress::Pointer &progress) override;
+    void showWordsAt(double seconds) override;
     QString baseFileName() const override { return m_baseFileName; }
     void setBaseFileName(const QString &name) override { m_baseFileName = name; }
     std::shared_ptr<TranscriptionEditControllerDelegate> delegate() const override {
@@ -42,10 +40,6 @@ public:
     void viewWillAppear(bool animated) override;
     void viewDidAppear(bool animated) override;
     void textViewDidChange(TextView *) override;
-    void textViewFind(TextView *) override;
-    void searchBarTextDidChange(SearchBar *, const QString &words) override { find(words, false); }
-    void searchBarSearch(SearchBar *bar) override { find(bar->text(), true); }
-    void searchBarCancel(SearchBar *) override;
 
     // Of any thread.
     void progressDidFinish(const KTNSProgress::Pointer &progress) override;
@@ -60,8 +54,6 @@ private:
     enum class Format { Text, WebVTT };
 
     void show(const SVTranscription &transcription);
-    /// Selects the words where they stand next: behind the selected ones, or also there.
-    void find(const QString &words, bool goesOn);
     void setDirty(bool isDirty);
     /// For changes by the user.
     void beginChanging();
@@ -87,8 +79,6 @@ private:
     bool m_isDirty = false, m_isPresentationSetUp = false, m_hasAppeared = false;
     std::shared_ptr<BarButtonItem> m_deleteItem, m_transcribeItem, m_stopItem, m_shareItem;
     QPointer<ProgressBar> m_progressView;
-    /// In a row of its own above the text, which is hidden until it's needed.
-    QPointer<SearchBar> m_searchBar;
 };
 
 /// Makes the editor known by its name.

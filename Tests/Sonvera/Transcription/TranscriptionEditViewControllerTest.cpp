@@ -242,26 +242,6 @@ TEST_F(TranscriptionEditViewControllerTest, BeginsWhereTheUserIsInTheMemo) {
     }
 }
 
-TEST_F(TranscriptionEditViewControllerTest, FindsWords) {
-    const auto editor = open(transcriptOf({"rivers", "lakes", "Rivers"}));
-    press(editor, Qt::Key_F, Qt::ControlModifier);
-    const auto type = [](const QString &text) { QTest::keyClicks(QApplication::focusWidget(), text); };
-    const auto found = [&] { return editor->textView()->textCursor().selectionStart(); };
-    type(u"riv"_s);
-    EXPECT_EQ(found(), 0);
-    for (const int place : {13, 0, 13}) {
-        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
-        EXPECT_EQ(found(), place);
-    }
-    EXPECT_EQ(editor->textView()->textCursor().selectedText(), "Riv");
-    type(u"al"_s);
-    EXPECT_FALSE(editor->textView()->textCursor().hasSelection());
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
-    EXPECT_TRUE(editor->textView()->hasFocus());
-    EXPECT_EQ(editor->text(), "rivers lakes Rivers");
-    EXPECT_EQ(delegate->take(), QStringList());
-}
-
 TEST_F(TranscriptionEditViewControllerTest, ChangesAreKeptUnlessCancelled) {
     const struct {
         const char *name;
