@@ -283,6 +283,13 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
         saveFileLater(secondsBetweenLooks);
         return fail(error, Error::cocoa(CocoaError::FileLocking, url.path()));
     }
+    // Once the file says whose it is, it seems to have no bookmarks and words on purpose. Another program may
+    // just have left them out.
+    const auto known = fileModificationDateWhenHydrated();
+    if (known && dateOf(KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate)) != known &&
+        !RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError().contains(
+            RecordingFileMetadataKeyUID))
+        loadBookmarksAndTranscriptionAnew();
     Error problem;
     Unsaved unsaved = whatFileLacks(&problem);
     // After a crash, edits that the row still notes would be made a second time, and own bookmarks be taken

@@ -517,6 +517,30 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
     }
 }
 
+TEST_F(RecordingCommitTest, KeepsNotesThatOthersLeaveOutWhenSavedBeforeTheyAreRead) {
+    const auto former = this->memo(u"a.m4a"_s);
+    former->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
+    former->setTranscription(SVTranscription({{0.25, 0.5, u"spoken"_s}}));
+    ASSERT_TRUE(former->commitSynchronously(true) && former->hydrateFromCurrentURLAndReturnError() &&
+                former->commitRow());
+    drain();
+    const QString exported = folder.filePath(u"exported.m4a"_s);
+    saveSound(exported, tone({44100, 1}, 2, 300));
+    ASSERT_EQ(::rename(qPrintable(exported), qPrintable(former->currentURL().path())), 0);
+    const auto next = make<RecordingListWithDBStorage>(path);
+    const auto memo = next->recordingForUid(former->uid());
+    memo->setTitle(u"Other"_s);
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    drain();
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+    memo->bookmarks();
+    memo->transcription();
+    drain();
+    EXPECT_EQ(memo->bookmarks()->count(), 1);
+    EXPECT_EQ(memo->transcription().segments().size(), 1);
+    EXPECT_EQ(read(memo->currentURL())->title(), u"Other"_s);
+}
+
 TEST_F(RecordingCommitTest, ReadsAFileForWhatToKeepOnceAndOnlyIfItIsHere) {
     const CloudForTest cloud;
     list->setUseiCloud(true);
