@@ -49,7 +49,10 @@ bool haveRoom(const Memos &memos) {
 
 Url copyOf(const Recording::Pointer &memo, Error *error) {
     const MemoFileAccess source = memo->coordinateReadingURLError(error);
-    return source ? KT_createTemporaryCopyOfFileAtURL(source.url(), error) : Url();
+    const Url copy = source ? KT_createTemporaryCopyOfFileAtURL(source.url(), error) : Url();
+    if (copy)
+        memo->noteOriginIn(copy);
+    return copy;
 }
 
 /// Takes those out that can't be copied now.
@@ -79,7 +82,7 @@ void makeCopies(const Memos &memos, const QList<NamedFailure> &known,
         for (const auto &memo : std::as_const(memos)) {
             Error error = full;
             // The copy should say what the memo says.
-            const bool isSaved = error || memo->commitForCopy();
+            const bool isSaved = error || memo->commitSynchronously(true);
             const Url copy = error ? Url() : copyOf(memo, &error);
             if (!copy)
                 failures << NamedFailure{memo->title(), UserAlert::reasonOf(error)};

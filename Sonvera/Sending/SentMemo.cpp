@@ -79,6 +79,7 @@ Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error
         files.copy = KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(place);
         Error problem;
         if (manager.copyItem(place.path(), files.copy.path(), &problem)) {
+            recording->noteOriginIn(files.copy);
             // Whoever gets it hasn't sent it.
             if (recording->downloaded())
                 RecordingFile::recordingFileWithURL(files.copy)
@@ -136,7 +137,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     const auto files = std::make_shared<TemporaryFiles>();
     const QString title = m_recording->title();
     m_missing = {};
-    if (!m_recording->commitForCopy())
+    if (!m_recording->commitSynchronously(true))
         m_missing = Error::cocoa(CocoaError::FileWriteUnknown);
     files->extras = temporaryResourcesOf(*m_recording, &m_missing);
     const Url file = fileToSend(m_recording, *files, error);

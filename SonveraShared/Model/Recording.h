@@ -184,9 +184,9 @@ public:
     /// Has the row say at once what the user has just changed, which otherwise takes some seconds. Not for
     /// the main thread.
     void noteChanges();
-    /// As commitSynchronously(true). An imported file that nobody has changed yet gets the memo's title and
-    /// date, too, which a copy would lose with the file's own date.
-    bool commitForCopy();
+    /// Notes the title and date in a copy of the memo's file. An imported one that nobody has changed yet has
+    /// them only as its own name and date.
+    void noteOriginIn(const Url &copy) const;
     /// Writes the metadata, bookmarks and transcript anew.
     bool forceCommitToFile();
     /// Lets go of what can be loaded again.

@@ -253,18 +253,16 @@ bool Recording::forceCommitToFile() {
     return hold && saveFile(hold);
 }
 
-bool Recording::commitForCopy() {
-    hydrate();
+void Recording::noteOriginIn(const Url &copy) const {
+    const auto file = RecordingFile::recordingFileWithURL(copy);
     Error error;
-    const QVariantMap notes =
-        RecordingFile::recordingFileWithURL(currentURL())->loadMetadataAndReturnError(&error);
+    const QVariantMap notes = file->loadMetadataAndReturnError(&error);
     // Other formats can't hold any.
-    if (!error && notes.value(RecordingFileMetadataKeyUID).toString().isEmpty()) {
-        const std::lock_guard lock(m_valuesLock);
-        markChanged(File, titleKey);
-        markChanged(File, dateKey);
-    }
-    return commitSynchronously(true);
+    if (error || !notes.value(RecordingFileMetadataKeyUID).toString().isEmpty())
+        return;
+    QVariantMap origin = infoDictionary();
+    origin.removeIf([](const auto &entry) { return entry.key() != titleKey && entry.key() != dateKey; });
+    file->saveMetadata(origin);
 }
 
 bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {

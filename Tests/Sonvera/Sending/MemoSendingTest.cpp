@@ -135,6 +135,24 @@ TEST_F(MemoSendingTest, ImportedMemosTakeTheirDatesAlong) {
     }
 }
 
+TEST_F(MemoSendingTest, SendingAnImportedMemoNeedsNoRoom) {
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"Talk.mp3"_s);
+    saveSound(path, tone({44100, 1}, 1, 440));
+    const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
+    finishWork();
+    {
+        const FailingFileWrites fullDisk(1);
+        send({memo});
+    }
+    EXPECT_FALSE(arrived(u"Talk.mp3"_s).isNull());
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_FALSE(alerts.contains(u"Some of “Talk” wasn’t sent"_s));
+    UserAlert::presenter() = {};
+}
+
 TEST_F(MemoSendingTest, SeveralAreCancelledAtOnce) {
     const QList<Recording::Pointer> memos{newMemo(u"One"_s), newMemo(u"Two"_s)};
     const QList<KTNSProgress::Pointer> sends{KTNSProgress::progress(), KTNSProgress::progress()};
