@@ -11,6 +11,7 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -247,6 +248,10 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
     if (hasArrived || !(isCutOff || mayPass(error)) || !PendingSends::contains(m_pending))
         return PendingSends::remove(m_pending);
     PendingSends::keepCopy(m_pending.copyName);
+    // Each attempt sends the whole memo before it's refused.
+    constexpr double secondsUntilServerIsAskedAgain = 1800;
+    if (isBusyAccountServer(error))
+        MainLoop::shared().after(secondsUntilServerIsAskedAgain, [way] {}).release();
     const bool isYetTried = m_isResumed && !m_isLastAttempt && isUnreachedAccountServer(error);
     m_retry = isCutOff || isYetTried || m_pending.isToldOf ? Retry::Untold : Retry::Told;
     if (m_retry == Retry::Told) {

@@ -214,9 +214,10 @@ TEST_F(MemoSendingTest, SaysHowAMemoCanBeSentThatNoWavFileHolds) {
 
 TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
     const auto memo = memoWithSound(u"Speech"_s);
-    const auto refuseWith = [](const QByteArray &status) {
-        return [status](ServerConnection &client) {
-            while (!client.readHead().isEmpty())
+    std::atomic<int> requests = 0;
+    const auto refuseWith = [&requests](const QByteArray &status) {
+        return [status, &requests](ServerConnection &client) {
+            for (; !client.readHead().isEmpty(); ++requests)
                 client.write("HTTP/1.1 " + status + "\r\nContent-Length: 0\r\n\r\n");
         };
     };
@@ -232,9 +233,16 @@ TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
         PendingSends::write(
             {memo->uid(), KTUISendSelectorViewController::sendURLString({.addresses = away->identifier()})});
         for (const bool isLastAttempt : {false, true}) {
+            const int before = requests;
             MemoSending::resume(coordinator, nullptr, isLastAttempt);
             waitForEnd({memo});
             ASSERT_EQ(PendingSends::all().size(), 1) << "the next start tries again: " << qPrintable(address);
+            const int sent = requests;
+            EXPECT_EQ(sent > before, address != u"http://127.0.0.1:1"_s);
+            MemoSending::resume(coordinator, nullptr);
+            waitForEnd({memo});
+            EXPECT_EQ(requests, sent) << "whole memos would go there every two minutes, in vain";
+            MainLoop::shared().advance(1800);
         }
         PendingSends::remove(PendingSends::all().first());
     }
