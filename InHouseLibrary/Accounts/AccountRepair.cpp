@@ -51,21 +51,24 @@ public:
         }
         MainLoop::shared().post([self = sharedFrom(this)] { self->close(); });
     }
-    /// Whether it has just been corrected.
+    /// Whether it has just been corrected, and the user hasn't gone back to it since.
     bool hasCorrected(const KTACAccount &account) const {
+        const auto present = KTACAccountStore::sharedStore()->accountWithIdentifier(account.identifier());
         const std::lock_guard lock(monitor());
-        return m_repaired && m_refused == account.serviceURL() && m_repaired->serviceURL() != m_refused;
+        return m_repaired && m_refused == account.serviceURL() && m_repaired->serviceURL() != m_refused &&
+               !(m_isStored && present && present->serviceURL() == m_refused);
     }
     KTACAccount::Pointer repaired() const {
         const std::lock_guard lock(monitor());
         return m_repaired;
     }
     /// Only the first end counts.
-    void end(const KTACAccount::Pointer &repaired) {
+    void end(const KTACAccount::Pointer &repaired, bool isStored = false) {
         const std::lock_guard lock(monitor());
         if (std::exchange(m_hasEnded, true))
             return;
         m_repaired = repaired;
+        m_isStored = isStored;
         for (const Waiting &waiting : std::exchange(m_waiting, {}))
             waiting->signal();
     }
@@ -132,7 +135,7 @@ private:
                         localizedText(u"Account-Failed"_s), accountErrorText(error))
                         ->tryPresentInKeyWindow();
                 // The user has corrected it, and means these files to go there.
-                self->end(account);
+                self->end(account, isStored);
             });
     }
 
@@ -143,7 +146,7 @@ private:
     // Guarded by the monitor.
     QList<Waiting> m_waiting;
     KTACAccount::Pointer m_repaired;
-    bool m_hasEnded = false;
+    bool m_hasEnded = false, m_isStored = false;
     // Main thread.
     std::weak_ptr<ViewController> m_shown;
     bool m_isEditing = false, m_isStoring = false;

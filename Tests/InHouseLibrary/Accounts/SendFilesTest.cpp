@@ -429,6 +429,19 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
         "a b");
     settle();
     EXPECT_FALSE(screen->presentedViewController());
+
+    // Who has gone back to the former account doesn't mean the other one.
+    isStored = false;
+    KTACAccountStore::sharedStore()->updateAccount(
+        refused->copy(), [&](bool isDone, const Error &) { isStored = isDone; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isStored; }, 60));
+    progresses = Selector::send({.account = refused->copy(), .items = {make<Memo>("Four", "4")}}, screen);
+    const auto question = alert();
+    ASSERT_TRUE(question);
+    question->choose(question->actions().last());
+    settle();
+    ASSERT_TRUE(wait(progresses));
+    EXPECT_EQ(arrived("Four.m4a"), "");
 }
 
 TEST_F(SendFilesTest, SaysThatTheAccountsFolderIsGone) {
