@@ -16,6 +16,7 @@
 namespace {
 FileWrites systemWrites;
 thread_local RoomMaker *roomMaker = nullptr;
+thread_local bool waitsForDisk = true;
 std::atomic<FileWrites *> currentWrites = &systemWrites;
 
 /// Of those that stand in the system's place.
@@ -98,7 +99,7 @@ int FileWrites::truncate(int file, off_t size) {
 }
 
 int FileWrites::sync(int file) {
-    return ::fsync(file);
+    return waitsForDisk ? ::fsync(file) : 0;
 }
 
 int FileWrites::rename(const char *from, const char *to, unsigned flags) {
@@ -111,6 +112,13 @@ int FileWrites::access(const char *path, int mode) {
 
 int FileWrites::diskStatus(const char *path, struct statvfs *status) {
     return ::statvfs(path, status);
+}
+
+UnsyncedWrites::UnsyncedWrites()
+    : m_didWait(std::exchange(waitsForDisk, false)) {}
+
+UnsyncedWrites::~UnsyncedWrites() {
+    waitsForDisk = m_didWait;
 }
 
 RoomMaker::RoomMaker(std::function<bool()> make)

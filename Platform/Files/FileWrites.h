@@ -66,6 +66,18 @@ private:
     RoomMaker *const m_outer;
 };
 
+/// While it lives, its thread doesn't wait for the disk: it writes only what a power cut may take.
+class UnsyncedWrites {
+public:
+    UnsyncedWrites();
+    ~UnsyncedWrites();
+    UnsyncedWrites(const UnsyncedWrites &) = delete;
+    UnsyncedWrites &operator=(const UnsyncedWrites &) = delete;
+
+private:
+    const bool m_didWait;
+};
+
 /// Write everything, however many calls it takes. False, with errno set, on failure.
 bool writeAll(int file, const void *data, size_t size);
 bool writeAllAt(int file, const void *data, size_t size, off_t offset);

@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/PortableName.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -80,6 +81,7 @@ Url fileToSend(const Recording::Pointer &recording, TemporaryFiles &files, Error
         files.copy = KTNSURLSessionRestorationManager::temporaryURLForItemAtURL(place);
         Error problem;
         if (manager.copyItem(place.path(), files.copy.path(), &problem)) {
+            const UnsyncedWrites writes;
             recording->noteOriginIn(files.copy);
             // Whoever gets it hasn't sent it.
             if (recording->downloaded())
