@@ -73,9 +73,14 @@ QVariant valueOf(const KTUIDetailTableViewCell *cell) {
         return cell->sliderValue();
     case Type::Switch:
         return cell->toggle();
-    default:
-        return cell->string();
+    case Type::Plain:
+    case Type::Text:
+    case Type::Date:
+    case Type::Time:
+    case Type::Activity:
+        break;
     }
+    return cell->string();
 }
 
 bool hasControl(const QVariantMap &entry) {
