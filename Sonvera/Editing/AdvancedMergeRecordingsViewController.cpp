@@ -55,12 +55,8 @@ AdvancedMergeRecordingsViewController::presentFromViewController(
     const RecordingAudioManager::Pointer &coordinator) {
     const auto screen = make<AdvancedMergeRecordingsViewController>(coordinator);
     screen->setRecordings(recordings);
-    const auto sheet = sheetAround(screen, SheetSize, &AdvancedMergeRecordingsViewController::cancelAction);
-    sheet->presentation()->addEndHandler([screen](Presentation::End how) {
-        if (how == Presentation::End::SwipedAway)
-            screen->merge();
-    });
-    presenter->present(sheet);
+    presenter->present(
+        sheetAround(screen, SheetSize, &AdvancedMergeRecordingsViewController::cancelAction));
     return screen;
 }
 

@@ -275,13 +275,8 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, EveryWayOutMergesOrDoesnt) {
     } ways[] = {
         {"Cancel", [&] { press(u"Cancel"_s); }, 0},
         {"Escape", [&] { QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape); }, 0},
-        {"swiped away", [&] { screen->navigationController()->presentation()->endByUser(); }, 1},
-        {"nothing left",
-            [&] {
-                screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
-                screen->navigationController()->presentation()->endByUser();
-            },
-            0},
+        {"a click beside it", [&] { screen->navigationController()->presentation()->endByUser(); }, 0},
+        {"Merge", [&] { press(u"Merge"_s); }, 1},
     };
     for (const auto &way : ways) {
         SCOPED_TRACE(way.name);
