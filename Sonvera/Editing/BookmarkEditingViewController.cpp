@@ -302,7 +302,7 @@ bool BookmarkEditingViewController::isTextChanged() const {
     return m_textCell && m_textCell->textView->toPlainText() != m_shownText;
 }
 
-bool BookmarkEditingViewController::hasChanges() const {
+bool BookmarkEditingViewController::hasUnsavedChanges() const {
     return m_newPicture || m_position != m_bookmark->position() || isTextChanged();
 }
 
@@ -314,7 +314,7 @@ Bookmark::Pointer BookmarkEditingViewController::bookmarkInList() const {
 }
 
 void BookmarkEditingViewController::saveChanges() {
-    if (hasChanges())
+    if (hasUnsavedChanges())
         store(editedBookmark());
 }
 
@@ -360,7 +360,7 @@ void BookmarkEditingViewController::viewDidDisappear(Departure departure, bool a
 }
 
 void BookmarkEditingViewController::keepWhatIsTyped() {
-    if (!hasChanges())
+    if (!hasUnsavedChanges())
         return;
     if (!m_bookmarkBeforeBackground)
         m_bookmarkBeforeBackground = m_bookmark;

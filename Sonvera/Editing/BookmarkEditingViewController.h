@@ -49,7 +49,7 @@ public:
     IndexPath willSelectRow(TableView *, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
 
-    bool hasChanges() const override;
+    bool hasChanges() const override { return m_bookmarkBeforeBackground || hasUnsavedChanges(); }
     void keepChanges() override { setEditing(false, true); }
     void discardChanges() override { cancelAction(); }
 
@@ -74,6 +74,7 @@ private:
     /// The list's bookmark with this identifier, whatever else there is at its time; null when it's gone.
     Bookmark::Pointer bookmarkInList() const;
     bool isTextChanged() const;
+    bool hasUnsavedChanges() const;
     /// Into the list, in the place of the one with the same identifier.
     void store(const Bookmark::Pointer &bookmark);
     void saveChanges();

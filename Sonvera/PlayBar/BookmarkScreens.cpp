@@ -79,10 +79,12 @@ std::shared_ptr<Presentation> present(const std::shared_ptr<ViewController> &scr
 } // namespace
 
 void presentBookmarks(const RecordingAudioManager::Pointer &coordinator, const ScreenOrigin &origin) {
-    // The button can still be pressed while they are shown.
+    // The button can still be pressed while they are shown, and what is being edited there may ask first.
     static std::weak_ptr<Presentation> shown;
-    if (const auto former = shown.lock(); former && former->endByUser())
+    if (const auto former = shown.lock(); former && !former->isEnding() && !former->hasEnded()) {
+        former->endByUser();
         return;
+    }
     shown = present(make<BookmarksViewController>(coordinator), coordinator, origin);
 }
 

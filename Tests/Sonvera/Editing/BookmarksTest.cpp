@@ -2,6 +2,8 @@
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Kernel/AppLifecycle.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Editing/BookmarksImportViewController.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
 
@@ -185,15 +187,27 @@ TEST_F(BookmarksTest, EscapeLeavesOneScreenAfterTheOther) {
     escape();
     EXPECT_EQ(linesOf(memo), QStringList("0:05 one!!"));
     EXPECT_NE(control("Import"), nullptr);
-    // A press beside leaves all of them.
-    QTest::keyClicks(begin("Import"), "?");
-    QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3});
-    settle();
-    press("Keep");
-    EXPECT_EQ(linesOf(memo), QStringList("0:05 one!!?"));
-    EXPECT_EQ(root->presentedViewController(), nullptr);
-    presentBookmarks(coordinator, {.view = root->view()});
-    settle();
+    // Another window was in front meanwhile.
+    QTest::keyClicks(begin("Details"), "?");
+    NotificationCenter::defaultCenter().post(AppLifecycle::willResignActive);
+    escape();
+    press("Discard");
+    EXPECT_EQ(linesOf(memo), QStringList("0:05 one!!"));
+    // A press beside leaves all of them, and so does one on the button that has opened them.
+    const auto pressButton = [&] { presentBookmarks(coordinator, {.view = root->view()}); };
+    const std::pair<std::function<void()>, const char *> ways[] = {
+        {[&] { QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3}); }, "0:05 one!!?"},
+        {pressButton, "0:05 one!!??"}};
+    for (const auto &[leave, result] : ways) {
+        QTest::keyClicks(begin("Import"), "?");
+        leave();
+        settle();
+        press("Keep");
+        EXPECT_EQ(linesOf(memo), QStringList(result));
+        EXPECT_EQ(root->presentedViewController(), nullptr);
+        pressButton();
+        settle();
+    }
     escape();
     EXPECT_EQ(root->presentedViewController(), nullptr);
 }
