@@ -306,11 +306,11 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         // A row that is a slider or a choice takes these keys as its control would.
         const auto places = focusableIn(m_current);
         auto *control = places.size() == 1 ? dynamic_cast<Control *>(places.first()) : nullptr;
-        const auto range = control ? control->accessibleRange() : std::nullopt;
-        if (!range || !hasFocus() || m_isCurrentGuessed || (event->modifiers() & ~Qt::KeypadModifier))
+        if (!control || !control->accessibleRange() || !hasFocus() || m_isCurrentGuessed ||
+            (event->modifiers() & ~Qt::KeypadModifier))
             break;
-        const bool isForward = (event->key() == Qt::Key_Right) == (layoutDirection() == Qt::LeftToRight);
-        control->adjustTo(range->value + (isForward ? range->step : -range->step));
+        // Through the application, a key that the control leaves would come back here.
+        static_cast<QObject *>(control)->event(event);
         return;
     }
     case Qt::Key_Home:

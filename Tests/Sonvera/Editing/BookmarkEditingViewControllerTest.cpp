@@ -50,8 +50,13 @@ TEST_F(BookmarkEditingTest, AKeyOnTheTextLetsItBeTyped) {
 TEST_F(BookmarkEditingTest, KeysMoveItByASecond) {
     open(true, 5 * 3600);
     QTest::keyClick(find<KTUIScrubbingSlider>(), Qt::Key_Right);
+    // From its row, too.
+    editor->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(editor->tableView(), Qt::Key_Home);
+    QTest::keyClick(editor->tableView(), Qt::Key_Down);
+    QTest::keyClick(editor->tableView(), Qt::Key_Right);
     press("Done");
-    EXPECT_EQ(lines(), "0:10 first\n0:11 second\n0:20 last");
+    EXPECT_EQ(lines(), "0:10 first\n0:12 second\n0:20 last");
 }
 
 TEST_F(BookmarkEditingTest, ChangesNoOtherBookmark) {
