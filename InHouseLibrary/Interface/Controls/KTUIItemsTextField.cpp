@@ -1,7 +1,9 @@
 #include "InHouseLibrary/Interface/Controls/KTUIItemsTextField.h"
 
 #include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QKeyEvent>
@@ -112,6 +114,7 @@ void KTUIItemsTextField::addItem(const QVariant &item) {
     m_items.append(item);
     if (isEditing())
         addView(m_items.size() - 1);
+    Accessibility::announce(format(interfaceText("ItemAdded"), textFor(item)));
     didChangeItems();
 }
 
@@ -214,6 +217,7 @@ void KTUIItemsTextField::removeSelectedItem() {
 void KTUIItemsTextField::removeItemAt(qsizetype index) {
     if (index < 0)
         return;
+    Accessibility::announce(format(interfaceText("ItemRemoved"), textFor(m_items[index])));
     m_items.remove(index);
     removeView(index);
     didChangeItems();

@@ -7,6 +7,10 @@ using Selector = KTUIMultipleTextSelectorViewController;
 TextField *Selector::makeTextField() {
     auto *field = new KTUIItemsTextField;
     field->setDelegate(sharedFrom(this));
+    QObject::connect(field, &QLineEdit::returnPressed, field, [this, field] {
+        if (!field->hasText())
+            confirmSelectedValue();
+    });
     return field;
 }
 

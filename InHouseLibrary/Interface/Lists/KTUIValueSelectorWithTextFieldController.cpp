@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Interface/Lists/KTUIValueSelectorWithTextFieldController.h"
 
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/TextField.h"
 
 using Selector = KTUIValueSelectorWithTextFieldController;
@@ -71,6 +72,7 @@ void Selector::addOrPromoteText(const QString &text) {
 
 void Selector::updateTextWithSelectedText(const QString &text) {
     setText(text);
+    Accessibility::announce(text);
 }
 
 void Selector::confirmSelectedValue() {

@@ -16,7 +16,7 @@ class SheetsTest : public InterfaceTest {
 protected:
     SheetsTest() { window->setRootViewController(root); }
 
-    enum class Ending { Done, SwipedAway, Escape, EscapeElsewhere, WindowClosed };
+    enum class Ending { Done, Return, SwipedAway, Escape, EscapeElsewhere, WindowClosed };
     /// Types into the sheet that stands, and leaves it.
     void typeAndEnd(const QString &text, Ending ending) {
         settle();
@@ -27,6 +27,13 @@ protected:
         switch (ending) {
         case Ending::Done:
             sheet->topViewController()->navigationItem()->rightItems().at(0)->perform();
+            break;
+        case Ending::Return:
+            QTest::keyClick(field, Qt::Key_Return);
+            settle();
+            // The first one has only ended the tag.
+            if (root->presentedViewController())
+                QTest::keyClick(field, Qt::Key_Return);
             break;
         case Ending::SwipedAway:
             sheet->presentation()->endByUser();
@@ -58,8 +65,8 @@ TEST_F(SheetsTest, OnlyCancellingLosesWhatWasEntered) {
     const struct {
         Ending ending;
         bool isTaken;
-    } cases[] = {{Ending::Done, true}, {Ending::SwipedAway, true}, {Ending::Escape, false},
-        {Ending::EscapeElsewhere, false}, {Ending::WindowClosed, true}};
+    } cases[] = {{Ending::Done, true}, {Ending::Return, true}, {Ending::SwipedAway, true},
+        {Ending::Escape, false}, {Ending::EscapeElsewhere, false}, {Ending::WindowClosed, true}};
     for (const auto &[ending, isTaken] : cases) {
         SCOPED_TRACE(int(ending));
         memo->setTitle("Talk");

@@ -2,6 +2,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Settings/Defaults.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 
 namespace {
@@ -46,7 +47,9 @@ TEST_F(TextSelectorsTest, ATextIsTypedOrTakenFromTheOnesUsedLately) {
     // What the user calls something isn't looked up among the program's texts.
     const auto selector = present<KTUIValueSelectorWithTextFieldController>({"Left", "b", "c"});
     EXPECT_EQ(selector->tableView()->cellForRow({1, 0})->text(), "Left");
+    Announcements heard;
     click(*selector, 2);
+    EXPECT_EQ(heard.take(), QStringList{"c"});
     EXPECT_EQ(selector->text(), "c");
     EXPECT_EQ(QVariant(selector->values()).toStringList(), (QStringList{"c", "Left", "b"}));
     EXPECT_TRUE(selector->textField()->isEditing());
@@ -103,6 +106,7 @@ TEST_F(TextSelectorsTest, SeveralTextsBecomeItems) {
     selector->setItems({"b"});
     auto *field = selector->textField();
     QTest::keyClicks(field, "riv");
+    Announcements heard;
     // What is typed stays while another is tapped. The one that is there already can't be.
     click(*selector, 1);
     click(*selector, 2);
@@ -115,12 +119,14 @@ TEST_F(TextSelectorsTest, SeveralTextsBecomeItems) {
     QTest::keyClick(field, Qt::Key_Return);
     settle();
     EXPECT_EQ(selector->items(), (QStringList{"b", "c", "river"}));
+    EXPECT_EQ(heard.take(), (QStringList{"c added", "river added"}));
     EXPECT_EQ(field->text(), "");
     EXPECT_EQ(QVariant(selector->values()).toStringList(), (QStringList{"b", "river", "c", "a"}));
     // Removed, it can be chosen again.
     QTest::keyClick(field, Qt::Key_Backspace);
     QTest::keyClick(field, Qt::Key_Backspace);
     EXPECT_EQ(selector->items(), (QStringList{"b", "c"}));
+    EXPECT_EQ(heard.take(), (QStringList{"river", "river removed"}));
     click(*selector, 1);
     EXPECT_EQ(selector->items(), (QStringList{"b", "c", "river"}));
 
