@@ -3,7 +3,6 @@
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
 #include "Platform/Formats/PropertyList.h"
-#include "Platform/Kernel/Predicate.h"
 #include "Platform/Settings/Defaults.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Model/TextSearch.h"
@@ -22,10 +21,6 @@ QByteArrayView bytesIn(sqlite3_stmt *row, Column column) {
 
 QString textIn(sqlite3_stmt *row, Column column) {
     return QString::fromUtf8(bytesIn(row, column));
-}
-
-QString folded(const QString &text) {
-    return foldedText(text, IgnoreCase | IgnoreDiacritics);
 }
 
 /// Whether the user has set a code, which the desktop doesn't ask for.
@@ -60,16 +55,15 @@ QList<FoundMemo> MemoIndex::memosWithWords(const QStringList &words) const {
         TextSearch search;
     };
     std::vector<Word> wanted;
-    for (const QString &word : words)
-        if (!word.trimmed().isEmpty())
-            wanted.push_back({folded(word.trimmed()), TextSearch(word.trimmed())});
+    for (const QString &word : wordsToFind(words.join(u' ')))
+        wanted.push_back({searchable(word), TextSearch(word)});
     QList<FoundMemo> found;
     if (wanted.empty())
         return found;
     forEachRow(m_path, [&](sqlite3_stmt *row) {
         FoundMemo memo = memoIn(row);
-        const QString title = folded(memo.title);
-        const QString tags = folded(TagList::descriptionForStringWithTags(textIn(row, Tags)));
+        const QString title = searchable(memo.title);
+        const QString tags = searchable(TagList::descriptionForStringWithTags(textIn(row, Tags)));
         const auto isInTitle = [&](const Word &word) { return title.contains(word.folded); };
         const auto isInMemo = [&](const Word &word) {
             return isInTitle(word) || tags.contains(word.folded) ||

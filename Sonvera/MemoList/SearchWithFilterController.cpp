@@ -4,10 +4,10 @@
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/Predicate.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
+#include "SonveraShared/Model/TextSearch.h"
 
 namespace {
 
@@ -19,10 +19,6 @@ const std::shared_ptr<DispatchQueue> &searchQueue() {
     return queue;
 }
 
-QString folded(const QString &text) {
-    return foldedText(text, IgnoreCase | IgnoreDiacritics);
-}
-
 QVariantList find(const QVariantList &elements, const std::shared_ptr<RecordingListWithDBStorage> &list,
     const TagList::Search &search, int scope, const KTNSProgress::Pointer &progress) {
     using Scope = SearchWithFilterController;
@@ -32,8 +28,8 @@ QVariantList find(const QVariantList &elements, const std::shared_ptr<RecordingL
         QSet<QString> uids;
     };
     QList<Word> words;
-    for (const QString &word : search.text.simplified().split(u' ', Qt::SkipEmptyParts))
-        words.append({folded(word),
+    for (const QString &word : wordsToFind(search.text))
+        words.append({searchable(word),
             scope != Scope::Titles && list
                 ? list->recordingUIDsContainingText(word, KTNSProgress::progressWithParent(progress))
                 : QSet<QString>()});
@@ -44,9 +40,9 @@ QVariantList find(const QVariantList &elements, const std::shared_ptr<RecordingL
         const auto recording = objectOf<Recording>(element);
         if (!search.tags.isEmpty() && !TagList::stringContainsTags(recording->tags(), search.tags))
             continue;
-        const QString title = scope != Scope::Texts ? folded(recording->title()) : QString();
+        const QString title = scope != Scope::Texts ? searchable(recording->title()) : QString();
         const QString tags = scope == Scope::All
-                                 ? folded(TagList::descriptionForStringWithTags(recording->tags()))
+                                 ? searchable(TagList::descriptionForStringWithTags(recording->tags()))
                                  : QString();
         const QString uid = recording->uid();
         if (std::ranges::all_of(words, [&](const Word &word) {

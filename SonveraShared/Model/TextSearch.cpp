@@ -1,5 +1,9 @@
 #include "SonveraShared/Model/TextSearch.h"
 
+#include "Platform/Kernel/Predicate.h"
+
+#include <QRegularExpression>
+
 #include <algorithm>
 #include <cstring>
 
@@ -7,8 +11,13 @@ namespace {
 
 constexpr char32_t anyCharacter = 0;
 
+QString withPlainApostrophes(QString text) {
+    return text.replace(u'’', u'\'');
+}
+
 std::u32string comparable(const QString &text) {
-    return text.normalized(QString::NormalizationForm_C).toCaseFolded().toStdU32String();
+    return withPlainApostrophes(text.normalized(QString::NormalizationForm_C).toCaseFolded())
+        .toStdU32String();
 }
 
 /// Answers false for a text with other characters. Most have none, so that this decides how long a search
@@ -40,6 +49,21 @@ bool containsAll(const std::vector<std::u32string> &parts, const auto &text) {
 }
 
 } // namespace
+
+QStringList wordsToFind(const QString &text) {
+    // Quotation marks, brackets and dashes of all languages.
+    static const QRegularExpression marks(
+        uR"(^[\p{Pi}\p{Pf}\p{Ps}\p{Pe}\p{Pd}"',.;:!…¡¿]+|[\p{Pi}\p{Pf}\p{Ps}\p{Pe}\p{Pd}"',.;:!…]+$)"_s);
+    const QStringList all = text.simplified().split(u' ', Qt::SkipEmptyParts);
+    QStringList words = all;
+    words.replaceInStrings(marks, QString()).removeAll(QString());
+    // Whoever looks for a mark alone finds that.
+    return words.isEmpty() ? all : words;
+}
+
+QString searchable(const QString &text) {
+    return withPlainApostrophes(foldedText(text, IgnoreCase | IgnoreDiacritics));
+}
 
 TextSearch::TextSearch(const QString &text) {
     bool isPlain = true;

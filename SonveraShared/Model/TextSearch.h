@@ -1,10 +1,15 @@
 #pragma once
 
 #include <QByteArray>
-#include <QString>
+#include <QStringList>
 
 #include <string>
 #include <vector>
+
+/// What a search for the text looks for. Marks around words, such as those of a pasted quote, don't count.
+QStringList wordsToFind(const QString &text);
+/// A title or tag, and a word to be found in it, whatever their case and accents.
+QString searchable(const QString &text);
 
 /// Looks for a text inside others, whatever the case of their letters. "*" in it stands for any characters,
 /// "?", "%" and "_" for one.

@@ -117,6 +117,7 @@ TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
         {{u"noon"_s}, {u"Lecture"_s, u"Meeting"_s}},
         {{u"noon"_s, u"meet"_s}, {u"Meeting"_s}},
         {{u"holi"_s}, {u"Café"_s}},
+        {{u"“We’ll"_s, u"meet,”"_s}, {u"Meeting"_s}},
         {{u"'; DROP"_s}, {}},
         {{u" "_s}, {}},
     };

@@ -266,7 +266,7 @@ TEST_F(FileListViewControllerTest, Searches) {
     };
     add(u"Gravel"_s, {u"thesis"_s}, {});
     const auto interview = add(u"Über Marta"_s, {u"thesis"_s, u"work"_s}, u"gravel bars"_s);
-    add(u"Choir"_s, {u"work"_s}, u"a gravelly voice"_s);
+    add(u"Choir"_s, {u"work"_s}, u"it's a gravelly voice"_s);
     list->setRecordingsSortingType(1);
     settle();
     const struct {
@@ -283,6 +283,8 @@ TEST_F(FileListViewControllerTest, Searches) {
         {u"bars MARTA  gravel"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
         {u"bars marta"_s, SearchWithFilterController::Texts, {}},
         {u"wor voice"_s, SearchWithFilterController::All, {u"Choir"_s}},
+        {u"“It’s a gravelly voice,”"_s, SearchWithFilterController::All, {u"Choir"_s}},
+        {u"“grav*ly” (vo?ce) –"_s, SearchWithFilterController::Texts, {u"Choir"_s}},
         {u"nowhere"_s, SearchWithFilterController::All, {}},
     };
     auto *bar = screen->searchController()->searchBar();
