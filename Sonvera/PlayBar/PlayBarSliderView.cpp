@@ -3,6 +3,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Drawing.h"
 
+#include <QApplication>
+
 namespace {
 constexpr unsigned ElapsedLabel = SliderLabelValue | SliderLabelLeading | SliderLabelBeside;
 constexpr double KeyboardStep = 5;
@@ -34,8 +36,12 @@ PlayBarSliderView::PlayBarSliderView(const RecordingAudioManager::Pointer &coord
     setStep(KeyboardStep);
     setAnimateMarks(true);
     addHandler(ValueChanged, [this] { m_coordinator->setPosition(value()); });
-    // Whoever has just moved it goes on with the arrow keys.
-    addHandler(TouchDown, [this] { setFocus(Qt::MouseFocusReason); });
+    // Whoever has just moved it goes on with the arrow keys, unless they are writing down what is said.
+    addHandler(TouchDown, [this] {
+        const QWidget *focused = QApplication::focusWidget();
+        if (!focused || !focused->testAttribute(Qt::WA_InputMethodEnabled))
+            setFocus(Qt::MouseFocusReason);
+    });
     m_switch->addHandler(Control::PrimaryAction, [this] {
         m_showsLength = !m_showsLength;
         showLabels();

@@ -8,6 +8,8 @@
 #include "Sonvera/PlayBar/PlayBarSliderView.h"
 #include "Sonvera/Recording/LevelMeters.h"
 
+#include <QLineEdit>
+
 namespace {
 
 class Screens : public QuietScreens {
@@ -134,6 +136,13 @@ TEST_F(PlayBarTest, MovesWithinTheMemo) {
     EXPECT_EQ(end(), "-0:45");
     press("Time left. Shows the length");
     EXPECT_EQ(end(), "1:00");
+
+    // Who writes down what is said writes on.
+    auto *text = new QLineEdit(overlay->view());
+    text->show();
+    text->setFocus();
+    QTest::mouseClick(control("Position"), Qt::LeftButton);
+    EXPECT_TRUE(text->hasFocus());
 }
 
 TEST_F(PlayBarTest, GoesFromMemoToMemo) {
