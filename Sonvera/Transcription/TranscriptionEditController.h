@@ -31,7 +31,7 @@ public:
     /// With the user's changes. Setting it counts as a change.
     virtual SVTranscription transcription() const = 0;
     virtual void setTranscription(const SVTranscription &transcription) = 0;
-    /// Begins with the words that are said then.
+    /// Begins with the words that are said then, or behind what has no times.
     virtual void showWordsAt(double /*seconds*/) {}
     /// Of a running transcription, or of loading; the text can't be edited until it stops.
     virtual KTNSProgress::Pointer transcriptionProgress() const = 0;

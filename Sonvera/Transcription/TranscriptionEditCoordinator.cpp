@@ -51,6 +51,7 @@ void Coordinator::setRecording(const Recording::Pointer &recording) {
     m_recording = recording;
     m_loaded = {};
     m_former = {};
+    m_position = 0;
     editor->setIntialTranscription({});
     showRecording(*editor);
 }
@@ -118,8 +119,8 @@ void Coordinator::didLoad(
         m_isModified = m_hasDraft = true;
         editor()->setTranscription(draft->words);
     }
-    if (const double position = std::exchange(m_position, 0); position > 0)
-        editor()->showWordsAt(position);
+    if (const auto position = std::exchange(m_position, std::nullopt))
+        editor()->showWordsAt(*position);
 }
 
 void Coordinator::loadingDidFail(const Error &error) {

@@ -55,7 +55,8 @@ private:
     std::optional<SVTranscription> m_loaded;
     /// What the editor shows when the running task brings nothing.
     SVTranscription m_former;
-    double m_position = 0;
+    /// Until it's shown.
+    std::optional<double> m_position = 0;
     bool m_isModified = false;
     /// Whether the editor shows what the draft has.
     bool m_hasDraft = false;

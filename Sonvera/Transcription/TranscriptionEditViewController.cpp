@@ -27,6 +27,12 @@ bool hasRoom() {
     const auto *window = Window::keyWindow();
     return window && window->width() >= Theme::CompactWidth && window->height() >= Theme::CompactHeight;
 }
+
+bool hasTimes(const SVTranscription &transcription) {
+    const auto segments = transcription.segments();
+    return std::ranges::any_of(segments,
+        [](const auto &segment) { return !segment.substring.isEmpty() && !isWithoutTimes(segment); });
+}
 } // namespace
 
 void registerTranscriptionEditor() {
@@ -82,7 +88,11 @@ void Editor::viewWillAppear(bool animated) {
         return;
     around->presentation()->setShouldEnd([weak = std::weak_ptr(sharedFrom(this))] {
         const auto self = weak.lock();
-        return !self || !self->m_isDirty;
+        if (!self || !self->m_isDirty)
+            return true;
+        if (!self->m_transcriptionProgress)
+            self->cancelAction();
+        return false;
     });
     around->presentation()->addEndHandler(whileAlive(this, [](Editor &self, Presentation::End how) {
         if (self.m_isDirty && how == Presentation::End::WindowClosed)
@@ -160,6 +170,12 @@ void Editor::textViewDidChange(TextView *) {
 void Editor::showWordsAt(double seconds) {
     if (!isViewLoaded())
         return;
+    if (!hasTimes(m_latestTranscription)) {
+        // Whoever has typed it goes on there. On a phone, it's read first.
+        if (hasRoom())
+            textView()->moveCursor(QTextCursor::End);
+        return;
+    }
     QTextCursor cursor(textView()->document());
     cursor.setPosition(placeOfWords(*textView()->document(), m_latestTranscription, seconds));
     textView()->setTextCursor(cursor);
@@ -275,6 +291,17 @@ void Editor::doneAction() {
 }
 
 void Editor::cancelAction() {
+    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText("Bookmark-Changes"), {}, KTUIAlertControllerManager::Style::Alert);
+    question->addActionWithTitle(
+        localizedText("Bookmark-Keep"), AlertAction::Style::Default, whileAlive(this, &Editor::doneAction));
+    question->addActionWithTitle(localizedText("Bookmark-Discard"), AlertAction::Style::Destructive,
+        whileAlive(this, &Editor::discardChanges));
+    question->addCancelActionWithTitle();
+    question->presentFromViewController(sharedFrom(this));
+}
+
+void Editor::discardChanges() {
     m_isDirty = false;
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionEditControllerDidCancel(this);

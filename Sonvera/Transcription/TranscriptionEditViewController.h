@@ -65,6 +65,7 @@ private:
 
     void doneAction();
     void cancelAction();
+    void discardChanges();
     void transcribeAction();
     void deleteAction();
     void shareAction();

@@ -240,17 +240,34 @@ TEST_F(TranscriptionEditViewControllerTest, BeginsWhereTheUserIsInTheMemo) {
         EXPECT_TRUE(
             editor->textView()->viewport()->rect().contains(editor->textView()->cursorRect().center()));
     }
+    // Without times, it was typed, and goes on.
+    editor->setIntialTranscription(SVTranscription({{0, 0, u"typed text"_s}}));
+    editor->showWordsAt(0);
+    EXPECT_TRUE(editor->textView()->textCursor().atEnd());
 }
 
 TEST_F(TranscriptionEditViewControllerTest, ChangesAreKeptUnlessCancelled) {
+    const auto cancel = [](const QString &answer) {
+        return [answer](const Editor &editor) {
+            button(editor, "Cancel")->perform();
+            choose(editor, answer);
+        };
+    };
     const struct {
         const char *name;
         std::function<void(const Editor &)> end;
         QStringList told;
         bool stays;
     } ends[] = {
-        {"Cancel", [](const Editor &e) { button(e, "Cancel")->perform(); }, {"cancel"}, true},
-        {"Escape", [](const Editor &e) { press(e, Qt::Key_Escape); }, {}, true},
+        {"discarded", cancel("Discard"), {"cancel"}, true},
+        {"kept", cancel("Keep"), {"finish: 0 !one"}, true},
+        {"not cancelled", cancel("Cancel"), {}, true},
+        {"Escape",
+            [](const Editor &e) {
+                press(e, Qt::Key_Escape);
+                choose(e, "Discard");
+            },
+            {"cancel"}, true},
         {"window closed", [this](const Editor &) { window->close(); }, {"finish: 0 !one"}, false},
     };
     for (const auto &[name, end, told, stays] : ends) {
