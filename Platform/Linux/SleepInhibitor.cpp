@@ -13,16 +13,23 @@ namespace {
 /// Answers may come when nobody wants them any more; then they are given back. Of the main thread.
 class Inhibition {
 public:
-    /// Any thread. Who lets go for a moment only isn't noticed.
+    /// Any thread. Who lets go for a moment only isn't noticed: when nobody has touched it for long, the
+    /// machine would suspend at once.
     void changeWishes(int by) {
         wishes += by;
-        MainLoop::shared().post([this] { follow(); });
+        MainLoop::shared().post([this] {
+            constexpr double moment = 10;
+            if (isWanted())
+                follow();
+            else
+                end = MainLoop::shared().after(moment, [this] { follow(); });
+        });
     }
 
 private:
     const QString portal = u"org.freedesktop.portal.Desktop"_s;
     // What the desktop shows the user.
-    const QString reason = u"Recording or playing a memo"_s;
+    const QString reason = u"Recording, playing or transcribing a memo"_s;
     static constexpr uint whileIdle = 4;
 
     bool isWanted() const { return wishes > 0; }
@@ -86,6 +93,7 @@ private:
     }
 
     std::atomic<int> wishes = 0;
+    Timer end;
     bool isAsking = false;
     QString request;
     QDBusUnixFileDescriptor descriptor;

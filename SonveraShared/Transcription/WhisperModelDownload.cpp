@@ -7,6 +7,7 @@
 #include "Platform/Files/DiskRoom.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/SleepInhibitor.h"
 #include "Platform/Network/HttpTransfer.h"
 #include "Platform/Optional/ZipArchive.h"
 #include "SonveraShared/Transcription/WhisperModels.h"
@@ -328,7 +329,8 @@ KTNSProgress::Pointer WhisperModels::download(const WhisperModel &model) {
         if (const auto download = weak.lock())
             download->cancel();
     });
-    DispatchQueue::global()->async([download, progress, name = model.name] {
+    // Somebody may wait for it who has left the machine to transcribe all night.
+    DispatchQueue::global()->async([download, progress, name = model.name, wakefulness = inhibitSleep()] {
         Error error;
         if (!download->run(&error))
             KTNSLogger::loggerForIdentifier(u"Transcription"_s)

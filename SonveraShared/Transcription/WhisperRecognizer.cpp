@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/ChildProcess.h"
+#include "Platform/Linux/SleepInhibitor.h"
 #include "SonveraShared/Transcription/SpeechStretches.h"
 #include "SonveraShared/Transcription/TranscriptionTurns.h"
 #include "SonveraShared/Transcription/WhisperModels.h"
@@ -184,6 +185,8 @@ public:
         m_progress->setMaxProgress(std::max(float(next.duration), 0.001F));
         if (const Error error = recognize(*next.stretch))
             return finish(error);
+        if (m_isLive)
+            restUntilMoreIsSaid();
         const qint64 end = next.stretch->start + qint64(next.stretch->samples.size());
         m_progress->setCurrentProgress(float(end) / Transcriber::SampleRate);
         deliverPart();
@@ -223,8 +226,17 @@ private:
         {
             const std::lock_guard lock(monitor());
             m_read = next;
+            if (m_sound && !m_wakefulness)
+                m_wakefulness = inhibitSleep();
         }
         TranscriptionTurns::shared().ask(sharedFrom(this));
+    }
+
+    /// A recording may have been paused for the night.
+    void restUntilMoreIsSaid() {
+        const std::lock_guard lock(monitor());
+        if (!m_read)
+            m_wakefulness = nullptr;
     }
 
     Error recognize(const SpeechStretch &stretch) {
@@ -277,6 +289,7 @@ private:
             const std::lock_guard lock(monitor());
             process.swap(m_process);
             sound.swap(m_sound);
+            m_wakefulness = nullptr;
         }
         if (!sound)
             return;
@@ -314,6 +327,8 @@ private:
     /// For the next turn.
     std::optional<Sound::Next> m_read;
     std::shared_ptr<ChildProcess> m_process;
+    /// From the first stretch to the end, so that the machine transcribes all night.
+    std::shared_ptr<const void> m_wakefulness;
     // Used on the queue.
     const std::shared_ptr<DispatchQueue> m_deliveries = DispatchQueue::serial(u"Transcripts"_s);
     SVSpeechRecognizer::ResultHandler m_handler;

@@ -3,55 +3,11 @@
 #include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
-#include "Tests/Support/SessionBus.h"
+#include "Tests/Support/WakefulDesktop.h"
 
-#include <QCoreApplication>
-#include <QDBusConnection>
-#include <QDBusMessage>
-#include <QDBusObjectPath>
-#include <QDBusVirtualObject>
 #include <QProcess>
 
 using Mode = RecordingAudioManager::Mode;
-
-namespace {
-/// The desktop's portal and its power manager, which keep the machine awake.
-class Portal : public QDBusVirtualObject {
-public:
-    Portal()
-        : m_bus(QDBusConnection::connectToBus(QDBusConnection::SessionBus, u"portal"_s)) {
-        m_bus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
-        m_bus.registerService(u"org.freedesktop.portal.Desktop"_s);
-        m_bus.registerService(u"org.freedesktop.PowerManagement"_s);
-    }
-    bool handleMessage(const QDBusMessage &message, const QDBusConnection &connection) override {
-        held += message.member() == u"Inhibit" ? 1 : -1;
-        mostHeld = std::max(mostHeld, held);
-        if (message.interface() == u"org.freedesktop.PowerManagement.Inhibit")
-            return connection.send(message.createReply(7U));
-        if (message.member() == u"Inhibit")
-            EXPECT_EQ(message.arguments().value(1), 4U);
-        return connection.send(message.createReply(QVariant::fromValue(QDBusObjectPath(u"/request/1"_s))));
-    }
-    QString introspect(const QString &) const override { return {}; }
-    int held = 0, mostHeld = 0;
-
-private:
-    QDBusConnection m_bus;
-};
-
-/// A session bus of the test's own, and what Qt needs to use it.
-struct Bus {
-    Bus() {
-        EXPECT_FALSE(daemon.address().isEmpty());
-        static int count = 1;
-        static char name[] = "test", *arguments[] = {name, nullptr};
-        application = std::make_unique<QCoreApplication>(count, arguments);
-    }
-    SessionBus daemon;
-    std::unique_ptr<QCoreApplication> application;
-};
-} // namespace
 
 class RemoteControlTest : private Bus, public CoordinatorTest {
 protected:
@@ -72,6 +28,12 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     Portal portal;
     // Of the portal and of the power manager, however many want it.
     constexpr int holds = 2;
+    const auto mayMachineSleep = [&] {
+        return wait([&] {
+            MainLoop::shared().advance(1);
+            return portal.held == 0;
+        });
+    };
     // Before something has run, the Play key belongs to the music that was paused.
     load(first, Mode::RecordingMode);
     for (const bool begins : {true, false}) {
@@ -93,7 +55,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         EXPECT_TRUE(coordinator->isRunning());
         playerctl({u"pause"_s});
         EXPECT_FALSE(coordinator->isRunning());
-        EXPECT_TRUE(wait([&] { return portal.held == 0; }));
+        EXPECT_TRUE(mayMachineSleep());
     }
     load(first, Mode::PlayingMode);
     coordinator->setPosition(4);
@@ -122,7 +84,7 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
     playerctl({u"play-pause"_s});
     EXPECT_FALSE(coordinator->isRunning());
-    EXPECT_TRUE(wait([&] { return portal.held == 0; }));
+    EXPECT_TRUE(mayMachineSleep());
 
     // Other devices have buttons, too.
     const auto &buttons = KTUIRemoteControlManager::sharedManager();
@@ -211,6 +173,6 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     finishWork();
     EXPECT_EQ(portal.held, holds);
     DispatchQueue::global()->async([saving = std::move(saving)] {});
-    EXPECT_TRUE(wait([&] { return portal.held == 0; }));
+    EXPECT_TRUE(mayMachineSleep());
     EXPECT_EQ(portal.mostHeld, holds);
 }

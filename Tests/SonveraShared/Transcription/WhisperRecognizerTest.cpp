@@ -7,6 +7,7 @@
 #include "SonveraShared/Transcription/WhisperModels.h"
 #include "Tests/Support/Sounds.h"
 #include "Tests/Support/Speech.h"
+#include "Tests/Support/WakefulDesktop.h"
 
 #include <QTemporaryDir>
 
@@ -89,6 +90,33 @@ TEST_F(WhisperRecognizerTest, TranscribesWhatIsBeingRecorded) {
     EXPECT_FALSE(listener.problem);
     EXPECT_TRUE(listener.last.isFinal);
     EXPECT_GT(listener.last.bestTranscription.duration(), 20);
+}
+
+TEST_F(WhisperRecognizerTest, KeepsTheMachineAwakeWhileThereIsSomethingToRecognise) {
+    MainLoop::shared().useManualClock();
+    const Bus bus;
+    Portal portal;
+    const auto isAwake = [&](bool expected) {
+        return MainLoop::shared().runUntil(
+            [&] {
+                MainLoop::shared().advance(1);
+                return (portal.held > 0) == expected;
+            },
+            60);
+    };
+    const auto recognizer = whisperRecognizer(model, "en");
+    const auto request = recognizer->audioBufferRequest();
+    Listener listener;
+    const auto task = recognizer->recognitionTaskWithRequest(request, listener.handler());
+    request->appendAudioPCMBuffer(tone({16000, 1}, 35, 300, 0.2F));
+    EXPECT_TRUE(isAwake(true));
+    // The recording is paused, perhaps for the night.
+    EXPECT_TRUE(isAwake(false));
+    EXPECT_EQ(listener.parts, 1);
+    request->endAudio();
+    EXPECT_TRUE(isAwake(true));
+    listener.ended.wait();
+    EXPECT_TRUE(isAwake(false));
 }
 
 TEST_F(WhisperRecognizerTest, GivesAnEmptyResultForNoSound) {
