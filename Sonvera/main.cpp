@@ -106,7 +106,7 @@ int main(int argc, char **argv) {
     SendRecordingsViewController::registerScreen();
     registerTranscriptionScreens();
     registerTranscriptionEditor();
-    SVSpeechRecognizer::setCatalogue(WhisperCatalogue::create());
+    SVSpeechRecognizer::setCatalogue(std::make_shared<WhisperCatalogue>());
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
     const QSize screen = QGuiApplication::primaryScreen()->size();

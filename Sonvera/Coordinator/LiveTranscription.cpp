@@ -117,7 +117,7 @@ QString LiveTranscription::chosenServiceIdentifier() {
 void LiveTranscription::updateServiceIfNeeded() {
     const QString identifier =
         UserDefaults::isAutomaticallyTranscribeMemos() ? chosenServiceIdentifier() : QString();
-    if (identifier == m_wantedIdentifier)
+    if (identifier == m_wantedIdentifier && m_service)
         return;
     m_wantedIdentifier = identifier;
     m_service = nullptr;
@@ -132,6 +132,9 @@ void LiveTranscription::updateServiceIfNeeded() {
 }
 
 std::shared_ptr<LiveTranscription::Listener> LiveTranscription::listen(const Recording::Pointer &recording) {
+    // The next file may have one that has come meanwhile.
+    if (!m_service)
+        updateServiceIfNeeded();
     const auto recognizer = m_service ? m_service->recognizer() : nullptr;
     const auto request = recognizer ? recognizer->audioBufferRequest() : nullptr;
     if (!request)

@@ -10,6 +10,11 @@
 namespace {
 const QString engine = u"whisper"_s;
 
+/// The first start still builds it while it's already used.
+bool isThere() {
+    return QFileInfo::exists(whisperProgram());
+}
+
 /// The languages that whisper knows, by how well it understands them.
 const QStringList &knownLanguages() {
     static const QStringList languages =
@@ -53,7 +58,7 @@ public:
     /// Null where the identifier names none.
     static Pointer withIdentifier(const QString &identifier) {
         const QString language = identifier.section(u'_', 1, 1), model = identifier.section(u'_', 2);
-        if (identifier.section(u'_', 0, 0) != engine || !knownLanguages().contains(language))
+        if (!isThere() || identifier.section(u'_', 0, 0) != engine || !knownLanguages().contains(language))
             return nullptr;
         const auto service = make<Service>(language, model);
         return service->isPrepared() || service->m_downloadable ? service : nullptr;
@@ -91,11 +96,8 @@ void afterUpdate(const std::function<void()> &answer) {
 }
 } // namespace
 
-std::shared_ptr<WhisperCatalogue> WhisperCatalogue::create() {
-    if (!QFileInfo::exists(whisperProgram()))
-        return nullptr;
+WhisperCatalogue::WhisperCatalogue() {
     afterUpdate([] {});
-    return std::make_shared<WhisperCatalogue>();
 }
 
 void WhisperCatalogue::fetchServiceWithIdentifier(const QString &identifier, const ServiceHandler &handler) {
@@ -122,6 +124,8 @@ void WhisperCatalogue::fetchServicesForLanguage(const QString &language, const S
 }
 
 QStringList WhisperCatalogue::languages() const {
+    if (!isThere())
+        return {};
     QStringList languages = preferredLanguages();
     for (const QString &language : knownLanguages())
         if (!languages.contains(language))
@@ -134,5 +138,5 @@ qsizetype WhisperCatalogue::numberOfPreferredLanguages() const {
 }
 
 QString WhisperCatalogue::defaultServiceIdentifier() const {
-    return QStringList{engine, preferredLanguages().first(), u"small"_s}.join(u'_');
+    return isThere() ? QStringList{engine, preferredLanguages().first(), u"small"_s}.join(u'_') : QString();
 }

@@ -223,8 +223,7 @@ TEST_F(WhisperRecognizerTest, FindsServicesByLanguageAndModel) {
     files.createFolder(WhisperModels::folder(), true);
     files.copyItem(model, WhisperModels::folder() + "/ggml-small.bin");
     files.copyItem(model, WhisperModels::folder() + "/mine_1.bin");
-    const auto catalogue = WhisperCatalogue::create();
-    ASSERT_TRUE(catalogue);
+    const auto catalogue = std::make_shared<WhisperCatalogue>();
     const struct {
         const char *identifier;
         bool exists, isPrepared;
