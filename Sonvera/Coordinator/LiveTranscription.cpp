@@ -178,13 +178,18 @@ void LiveTranscription::add(const std::shared_ptr<Listener> &listener) {
 }
 
 SVSpeechRecognizer::ResultHandler LiveTranscription::handlerFor(const std::shared_ptr<Listener> &listener) {
-    return [weak = weak_from_this(), listener](const SVSpeechRecognitionResult &result, const Error &error) {
-        if (!result.isFinal && !error)
-            return;
-        MainLoop::shared().post([weak, listener, result, error] {
-            if (const auto self = weak.lock())
-                self->didRecognize(listener, result, error);
-        });
+    return [weak = weak_from_this(), listener, before = listener->note.heard](
+               const SVSpeechRecognitionResult &result, const Error &error) {
+        MainLoop::shared().post(
+            [weak, listener, all = before.followedBy(result), isOver = result.isFinal || error, error] {
+                const auto self = weak.lock();
+                if (!self)
+                    return;
+                if (isOver)
+                    self->didRecognize(listener, all.words, error);
+                else if (!listener->hasResult && listener->note.hear(all))
+                    self->saveNote(*listener);
+            });
     };
 }
 
@@ -241,15 +246,15 @@ void LiveTranscription::finishNotes() {
 }
 
 void LiveTranscription::didRecognize(
-    const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result, const Error &error) {
+    const std::shared_ptr<Listener> &listener, const SVTranscription &words, const Error &error) {
     if (std::exchange(listener->hasResult, true))
         return;
     listener->endAudio();
     const Recording::Pointer recording = listener->recording;
     const bool isLasting = MissingWords::isLasting(error);
-    if (!error && !listener->leavesWordsForLater && !result.bestTranscription.isEmpty() &&
-        !listener->note.stretches.isEmpty() && !recording->isDeleted())
-        placeWords(listener, result.bestTranscription);
+    if (!error && !listener->leavesWordsForLater && !words.isEmpty() && !listener->note.stretches.isEmpty() &&
+        !recording->isDeleted())
+        placeWords(listener, words);
     else
         // What failed while recording gets another chance at the next start.
         leave(listener, listener->leavesWordsForLater ||
@@ -308,6 +313,9 @@ void LiveTranscription::addMissing(const Recording::Pointer &recording, const Mi
     const auto listener = std::make_shared<Listener>();
     listener->recording = recording;
     listener->note = note;
+    // It was cut since.
+    if (note.stretches.last().end() > recording->duration() + MissingWords::Inaccuracy)
+        listener->note.heard = {};
     listener->recognizer = recognizer;
     add(listener);
     recognizeNextMissing();
@@ -325,11 +333,14 @@ void LiveTranscription::recognizeNextMissing() {
 }
 
 void LiveTranscription::recognizeMissing() {
+    if (!isWithoutGaps(m_missing->note.stretches))
+        m_missing->note.heard = {};
     DispatchQueue::global()->async(
-        [weak = weak_from_this(), listener = m_missing, stretches = m_missing->note.stretches] {
+        [weak = weak_from_this(), listener = m_missing, stretches = m_missing->note.stretches,
+            heardUntil = m_missing->note.heard.until] {
             Error error;
             const auto sound = std::make_shared<std::unique_ptr<AudioSource>>(
-                soundOfStretches(listener->recording, stretches, &error));
+                soundOfStretches(listener->recording, stretchesBehind(heardUntil, stretches), &error));
             MainLoop::shared().post([weak, listener, stretches, sound, error] {
                 const auto self = weak.lock();
                 if (!self || self->m_missing != listener)

@@ -47,8 +47,8 @@ private:
     void add(const std::shared_ptr<Listener> &listener);
     SVSpeechRecognizer::ResultHandler handlerFor(const std::shared_ptr<Listener> &listener);
     void saveNote(const Listener &listener);
-    void didRecognize(const std::shared_ptr<Listener> &listener, const SVSpeechRecognitionResult &result,
-        const Error &error);
+    void didRecognize(
+        const std::shared_ptr<Listener> &listener, const SVTranscription &words, const Error &error);
     void placeWords(const std::shared_ptr<Listener> &listener, const SVTranscription &words);
     bool isListening(const QString &noteIdentifier) const;
     void addMissing(const Recording::Pointer &recording, const MissingWords::Note &note,

@@ -1,6 +1,7 @@
 #include "Sonvera/Coordinator/MissingWords.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/GoneMemos.h"
 
 namespace {
@@ -11,7 +12,9 @@ WorkNotes folder() {
 MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identifier) {
     MissingWords::Note note = {identifier, dictionary.value(u"recording"_s).toString(),
         dictionary.value(u"service"_s).toString(), dictionary.value(u"isWholeMemo"_s).toBool(), {},
-        dictionary.value(u"isDownloading"_s).toBool()};
+        dictionary.value(u"isDownloading"_s).toBool(),
+        {SVTranscription::transcriptionForVTTString(dictionary.value(u"words"_s).toString()),
+            dictionary.value(u"heardUntil"_s).toDouble()}};
     const QVariantList numbers = dictionary.value(u"stretches"_s).toList();
     double heard = 0;
     for (qsizetype index = 0; index + 1 < numbers.size(); index += 2) {
@@ -21,6 +24,28 @@ MissingWords::Note noteFrom(const QVariantMap &dictionary, const QString &identi
     return note;
 }
 } // namespace
+
+HeardWords HeardWords::followedBy(const SVSpeechRecognitionResult &rest) const {
+    return {SVTranscription(
+                words.segments() + rest.bestTranscription.transcriptionAddingToTimestamp(until).segments()),
+        until + rest.heardUntil};
+}
+
+bool isWithoutGaps(const QList<HeardStretch> &stretches) {
+    constexpr double Nothing = 1e-6;
+    double heard = 0;
+    return std::ranges::all_of(stretches, [&](const HeardStretch &stretch) {
+        return std::abs(stretch.heardFrom - std::exchange(heard, heard + stretch.length)) < Nothing;
+    });
+}
+
+QList<HeardStretch> stretchesBehind(double heardUntil, const QList<HeardStretch> &stretches) {
+    QList<HeardStretch> rest;
+    for (const HeardStretch &stretch : stretches)
+        if (const double heard = std::max(heardUntil - stretch.heardFrom, 0.0); heard < stretch.length)
+            rest.append({stretch.heardFrom + heard, stretch.position + heard, stretch.length - heard});
+    return rest;
+}
 
 QList<HeardStretch> stretchesAfter(const RecordingEdit &edit, const QList<HeardStretch> &stretches) {
     QList<HeardStretch> kept;
@@ -36,13 +61,27 @@ QList<HeardStretch> stretchesAfter(const RecordingEdit &edit, const QList<HeardS
     return kept;
 }
 
+bool MissingWords::Note::hear(const HeardWords &soFar) {
+    constexpr double SecondsBetween = 60;
+    heard = soFar;
+    const double now = MainLoop::shared().uptime();
+    if (now - writtenAt < SecondsBetween)
+        return false;
+    writtenAt = now;
+    return true;
+}
+
 void MissingWords::write(const Note &note) {
     QVariantList numbers;
     for (const HeardStretch &stretch : note.stretches)
         numbers << stretch.position << stretch.length;
-    const QVariantMap dictionary = {{u"recording"_s, note.recordingUid},
-        {u"service"_s, note.serviceIdentifier}, {u"isWholeMemo"_s, note.isWholeMemo},
-        {u"stretches"_s, numbers}, {u"isDownloading"_s, note.isDownloading}};
+    QVariantMap dictionary = {{u"recording"_s, note.recordingUid}, {u"service"_s, note.serviceIdentifier},
+        {u"isWholeMemo"_s, note.isWholeMemo}, {u"stretches"_s, numbers},
+        {u"isDownloading"_s, note.isDownloading}};
+    if (note.heard.until > 0 && isWithoutGaps(note.stretches)) {
+        dictionary.insert(u"words"_s, note.heard.words.VTTString());
+        dictionary.insert(u"heardUntil"_s, note.heard.until);
+    }
     folder().write(note.identifier, dictionary, WorkNotes::Outlives::PowerLoss);
 }
 
@@ -91,8 +130,10 @@ void MissingWords::takeWasPlaced(const RecordingTake &take, const RecordingEdit 
         if (note.recordingUid != take.recordingUid || note.isWholeMemo)
             continue;
         note.stretches = stretchesAfter(change, note.stretches);
-        if (note.identifier == take.wordsNote && edit.insertedLength > 0)
-            note.stretches.append({0, edit.position, edit.insertedLength});
+        if (note.identifier == take.wordsNote && edit.insertedLength > 0) {
+            const HeardStretch former = note.stretches.isEmpty() ? HeardStretch() : note.stretches.last();
+            note.stretches.append({former.heardFrom + former.length, edit.position, edit.insertedLength});
+        }
         write(note);
     }
 }

@@ -68,7 +68,7 @@ void Task::beginUnfinishedTasks(const RecordingList::Pointer &list) {
                             recording->transcriptionProgress())
                             return;
                         const auto task = make<Task>(nullptr, recording);
-                        task->m_note = note.identifier;
+                        task->m_note = note;
                         task->m_isFromLastRun = true;
                         task->begin(service);
                     });
@@ -164,30 +164,53 @@ void Task::cancel() {
 
 /// The next start goes on when the program ends before the words have come.
 void Task::writeNote(const SVSpeechRecognizerService &service, bool isDownloading) {
-    if (m_note.isNull())
-        m_note = QUuid::createUuid().toString(QUuid::WithoutBraces);
-    notes()->async([note = MissingWords::Note{m_note, m_recording->uid(), service.identifier(), true, {},
-                        isDownloading}] { MissingWords::write(note); });
+    if (m_note.identifier.isNull())
+        m_note.identifier = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    m_note.recordingUid = m_recording->uid();
+    m_note.serviceIdentifier = service.identifier();
+    m_note.isWholeMemo = true;
+    m_note.isDownloading = isDownloading;
+    saveNote();
+}
+
+void Task::saveNote() {
+    notes()->async([note = m_note] { MissingWords::write(note); });
 }
 
 void Task::recognize(const SVSpeechRecognizerService::Pointer &service) {
     const auto recognizer = service->recognizer();
     if (!recognizer)
         return finish({}, Error::cocoa(CocoaError::FileReadNoSuchFile));
+    const double length = m_recording->duration();
+    const double former = m_note.stretches.isEmpty() ? 0 : m_note.stretches.last().length;
+    // It was cut since.
+    if (std::abs(former - length) > MissingWords::Inaccuracy)
+        m_note.heard = {};
+    m_note.stretches = {{0, 0, length}};
     writeNote(*service, false);
+    const HeardWords before = m_note.heard;
     const auto request = make<SVSpeechSourceRecognitionRequest>(
-        [recording = m_recording](Error *error) { return soundOfMemo(recording, error); });
+        [recording = m_recording, rest = stretchesBehind(before.until, m_note.stretches),
+            isWhole = before.until == 0](Error *error) {
+            return isWhole ? soundOfMemo(recording, error) : soundOfStretches(recording, rest, error);
+        });
     const auto self = sharedFrom(this);
     const auto task = recognizer->recognitionTaskWithRequest(
-        request, [self](const SVSpeechRecognitionResult &result, const Error &error) {
-            MainLoop::shared().post([self, result, error] {
-                if (result.isFinal || error)
-                    self->finish(result.bestTranscription, error);
-                else if (const auto delegate = self->m_delegate.lock())
-                    delegate->transcriptionTaskDidRecognize(result.bestTranscription);
-            });
+        request, [self, before](const SVSpeechRecognitionResult &result, const Error &error) {
+            MainLoop::shared().post(
+                [self, all = before.followedBy(result), isOver = result.isFinal || error, error] {
+                    isOver ? self->finish(all.words, error) : self->didRecognize(all);
+                });
         });
-    follow(task->progress(), m_progress->currentProgress(), 1);
+    const float done = m_progress->currentProgress();
+    follow(task->progress(), done + (1 - done) * float(before.until / std::max(length, 1.0)), 1);
+}
+
+void Task::didRecognize(const HeardWords &soFar) {
+    if (m_note.hear(soFar))
+        saveNote();
+    if (const auto delegate = m_delegate.lock())
+        delegate->transcriptionTaskDidRecognize(soFar.words);
 }
 
 void Task::follow(const KTNSProgress::Pointer &step, float from, float to) {
@@ -211,7 +234,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
                   : problem;
     m_observation.end();
     m_step = nullptr;
-    const auto forgetNote = [note = m_note] {
+    const auto forgetNote = [note = m_note.identifier] {
         if (!note.isNull())
             notes()->async([note] { MissingWords::remove(note); });
     };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Interface/Controllers/KTUIControllerCoordinator.h"
+#include "Sonvera/Coordinator/MissingWords.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Transcription/SVSpeechRecognizer.h"
 
@@ -47,9 +48,11 @@ public:
 private:
     void begin(const SVSpeechRecognizerService::Pointer &service);
     void writeNote(const SVSpeechRecognizerService &service, bool isDownloading);
+    void saveNote();
     void prepare(const SVSpeechRecognizerService::Pointer &service);
     void cancel();
     void recognize(const SVSpeechRecognizerService::Pointer &service);
+    void didRecognize(const HeardWords &soFar);
     /// Makes a step's progress a stretch of the whole.
     void follow(const KTNSProgress::Pointer &step, float from, float to);
     void finish(const SVTranscription &transcription, const Error &error);
@@ -65,7 +68,7 @@ private:
     Observation m_observation;
     /// What the memo had when it began, once that's known.
     std::optional<SVTranscription> m_former;
-    /// Names the note that outlives the program.
-    QString m_note;
+    /// Outlives the program.
+    MissingWords::Note m_note;
     bool m_isFromLastRun = false;
 };

@@ -66,6 +66,8 @@ struct SVSpeechRecognitionResult {
     /// Its times count from the request's start.
     SVTranscription bestTranscription;
     bool isFinal = false;
+    /// How much of the sound it covers, in seconds, where it isn't final.
+    double heardUntil = 0;
 };
 
 /// Recognition under way.

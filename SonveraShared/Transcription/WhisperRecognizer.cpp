@@ -189,7 +189,7 @@ public:
             restUntilMoreIsSaid();
         const qint64 end = next.stretch->start + qint64(next.stretch->samples.size());
         m_progress->setCurrentProgress(float(end) / Transcriber::SampleRate);
-        deliverPart();
+        deliverPart(double(end) / Transcriber::SampleRate);
     }
     void rest() override {
         std::shared_ptr<ChildProcess> process;
@@ -308,10 +308,10 @@ private:
         });
     }
 
-    void deliverPart() {
-        m_deliveries->async([self = sharedFrom(this), words = SVTranscription(m_segments)] {
+    void deliverPart(double heardUntil) {
+        m_deliveries->async([self = sharedFrom(this), words = SVTranscription(m_segments), heardUntil] {
             if (self->m_handler)
-                self->m_handler({words, false}, {});
+                self->m_handler({words, false, heardUntil}, {});
         });
     }
 

@@ -257,3 +257,22 @@ TEST_F(LiveTranscriptionTest, FindsTheWordsThatTheLastRunDidNotGetTo) {
     EXPECT_FALSE(memo->transcriptionProgress());
     EXPECT_TRUE(missing(0, 0));
 }
+
+TEST_F(LiveTranscriptionTest, GoesOnBehindWhatTheLastRunHasRecognised) {
+    const auto memo = newMemo();
+    load(memo, Mode::RecordingMode);
+    record(300, 4);
+    coordinator->stop();
+    recognizer.hear(2, 0);
+    ASSERT_TRUE(wait([] {
+        finishWork();
+        const auto notes = MissingWords::all();
+        return notes.size() == 1 && notes[0].heard.until == 2;
+    }));
+    const auto next = make<RecordingAudioManager>();
+    next->setRecordingList(list);
+    ASSERT_TRUE(wait([&] { return recognizer.requests.size() == 2; }));
+    EXPECT_NEAR(recognizer.requests[1]->seconds, 2, 0.2);
+    recognizer.finish(1);
+    expectWords(memo, u"a0 0, a1 1, b0 2, b1 3"_s);
+}

@@ -49,14 +49,21 @@ public:
         return make<Task>();
     }
     void finish(int index) {
-        const auto request = requests[index];
-        EXPECT_TRUE(request->hasEnded);
-        QList<SVTranscriptionSegment> words;
-        for (int second = 0; second < std::lround(request->seconds); ++second)
-            words.append({second + 0.2, 0.5, request->word + QString::number(second)});
-        request->handler({SVTranscription(words), true}, {});
+        EXPECT_TRUE(requests[index]->hasEnded);
+        requests[index]->handler({wordsUntil(requests[index]->seconds, index), true}, {});
+    }
+    void hear(double until, int index) {
+        requests[index]->handler({wordsUntil(until, index), false, until}, {});
     }
     QList<std::shared_ptr<Request>> requests;
+
+private:
+    SVTranscription wordsUntil(double end, int index) const {
+        QList<SVTranscriptionSegment> words;
+        for (int second = 0; second < std::lround(end); ++second)
+            words.append({second + 0.2, 0.5, requests[index]->word + QString::number(second)});
+        return SVTranscription(words);
+    }
 };
 
 class SimulatedCatalogue : public SVSpeechRecognizerCatalogue {

@@ -570,6 +570,32 @@ TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithADownloadThatTheLastRunHadBeg
     EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == u"one"_s; }));
 }
 
+TEST_F(TranscriptionEditCoordinatorTest, GoesOnBehindWhatTheLastRunHasRecognisedUnlessTheMemoWasCut) {
+    transcribe(open());
+    coordinator->stopCoordinator();
+    recognizer.handler({SVTranscription({{0, 1, u"one"_s}}), false, 1}, {});
+    MissingWords::Note note;
+    ASSERT_TRUE(wait([&] {
+        note = MissingWords::all().value(0);
+        return note.heard.until == 1;
+    }));
+    recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
+    ASSERT_TRUE(wait([] { return MissingWords::all().isEmpty(); }));
+    for (const bool isCut : {false, true}) {
+        if (isCut)
+            note.stretches.first().length += 2;
+        recognizer.request = nullptr;
+        MissingWords::write(note);
+        TranscriptionTaskCoordinator::beginUnfinishedTasks(list);
+        ASSERT_TRUE(wait([&] { return bool(recognizer.request); }));
+        EXPECT_EQ(recognizer.request->open(nullptr)->length(), isCut ? 48000 : 32000);
+        recognizer.hear(u"two"_s, true);
+        const QString all = isCut ? u"two"_s : u"one two"_s;
+        EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == all; }));
+        EXPECT_TRUE(wait([] { return MissingWords::all().isEmpty(); }));
+    }
+}
+
 TEST_F(TranscriptionEditCoordinatorTest, StopsADownloadOnlyWhenNobodyElseWaitsForIt) {
     service->isHere = false;
     const auto first = memo;
