@@ -33,6 +33,8 @@ const char *reasonPhrase(int code) {
         return "Partial Content";
     case 207:
         return "Multi-Status";
+    case 303:
+        return "See Other";
     case 304:
         return "Not Modified";
     case 400:

@@ -163,7 +163,10 @@ void KTNSWebDAVFileServer::continuePost(const Request &request, const Connection
         if (form->file)
             logger()->info("%p: Finished POST (%lu bytes)", static_cast<const void *>(connection.get()),
                 form->file->size());
-        return serveIndex(request, connection);
+        // Reloading an answer to the form itself would send the file again.
+        HttpHeaders page;
+        page.set(u"Location"_s, u"/"_s);
+        return void(connection->replyWithStatusCode(303, page));
     }
     replyRefusedForm(connection, status);
 }

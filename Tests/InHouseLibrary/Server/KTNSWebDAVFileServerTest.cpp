@@ -199,7 +199,7 @@ TEST_F(KTNSWebDAVFileServerTest, TakesFormsHoweverTheyAreCut) {
     const QByteArray whole = request("POST /", form, type);
     const qsizetype start = whole.indexOf("--b");
     for (qsizetype cut = start; cut < whole.size(); ++cut) {
-        EXPECT_EQ(status(answersTo(server, {whole.left(cut), whole.mid(cut)})), 200) << cut;
+        EXPECT_EQ(status(answersTo(server, {whole.left(cut), whole.mid(cut)})), 303) << cut;
         ASSERT_EQ(contents("d/a \"é#&.txt"), tricky) << cut;
         files().removeItem(path("d/a \"é#&.txt"));
     }
@@ -214,7 +214,7 @@ TEST_F(KTNSWebDAVFileServerTest, TakesFormsHoweverTheyAreCut) {
         QByteArray form, type;
         int status;
     } cases[] = {
-        {part("name=\"file\"; filename=\"\"", "") + "--b--\r\n", type, 200},
+        {part("name=\"file\"; filename=\"\"", "") + "--b--\r\n", type, 303},
         {part("name=\"file\"; filename=\"a\"", "x"), type, 500},
         {part("name=\"file\"; filename=\"..\"", "x") + "--b--\r\n", type, 400},
         {part("name=\"folder\"", "/d/../..") + part("name=\"file\"; filename=\"a\"", "x") + "--b--\r\n", type,
@@ -224,7 +224,7 @@ TEST_F(KTNSWebDAVFileServerTest, TakesFormsHoweverTheyAreCut) {
         {form, "Content-Type: multipart/form-data; boundary=" + QByteArray(71, 'b') + "\r\n", 415},
         {form, type + "Origin: http://elsewhere\r\nHost: 10.0.0.1\r\n", 403},
         {form, type + "Origin: null\r\nHost: 10.0.0.1\r\n", 403},
-        {form, type + "Origin: http://10.0.0.1:80\r\nHost: 10.0.0.1\r\n", 200},
+        {form, type + "Origin: http://10.0.0.1:80\r\nHost: 10.0.0.1\r\n", 303},
     };
     for (const auto &c : cases)
         EXPECT_EQ(status(ask("POST /", c.form, c.type)), c.status)
