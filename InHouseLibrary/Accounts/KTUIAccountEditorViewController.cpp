@@ -518,12 +518,24 @@ void Editor::updateUIWithModel() {
     updateDoneButton();
 }
 
+void Editor::takeTypeOf(const QString &scheme) {
+    static const QHash<QString, QString> identifiers{{u"ftp"_s, KTACAccountTypeIdentifierFTP},
+        {u"ftps"_s, KTACAccountTypeIdentifierFTP}, {u"sftp"_s, KTACAccountTypeIdentifierSFTP},
+        {u"http"_s, KTACAccountTypeIdentifierWebDAV}, {u"https"_s, KTACAccountTypeIdentifierWebDAV},
+        {u"dav"_s, KTACAccountTypeIdentifierWebDAV}, {u"davs"_s, KTACAccountTypeIdentifierWebDAV}};
+    const QString named = identifiers.value(scheme.toLower());
+    const bool isOfThese = m_type && identifiers.values().contains(m_type->identifier());
+    if (isOfThese && m_type->identifier() != named && m_typeIdentifiers.contains(named))
+        setType(KTACAccountType::accountTypeForIdentifier(named));
+}
+
 void Editor::updateModelWithUI() {
     QString server = m_server->string().trimmed();
     const qsizetype schemeEnd = server.indexOf(u"://"_s);
     const QString scheme = server.left(std::max<qsizetype>(schemeEnd, 0));
     if (schemeEnd >= 0)
         server = server.mid(schemeEnd + 3);
+    takeTypeOf(scheme);
     const bool isOtherType = m_type != m_account->accountType();
     const bool hasServer = m_type && m_type->isServerAddressSettable();
     const bool isOtherServer = isOtherType || (hasServer && server != m_account->serverAddress());

@@ -85,6 +85,8 @@ private:
     bool isLinked() const;
 
     void updateUIWithModel();
+    /// An address that was copied says what its server speaks.
+    void takeTypeOf(const QString &scheme);
     void updateModelWithUI();
     /// Of those that the type lets the user set.
     QVariantMap settableValues() const;

@@ -198,7 +198,9 @@ TEST_F(AccountEditorTest, AddsServersWithoutTlsOnlyWithTheUsersConsent) {
                     continue;
                 SCOPED_TRACE(qPrintable(server.type + (agrees ? " yes" : " no") + (hasScheme ? " ://" : "")));
                 results.clear();
-                editor->setContext(QStringList{server.type});
+                // Without a scheme, the type is as it was chosen.
+                editor->setContext(
+                    hasScheme ? QStringList{"SFTP", "FTP", "WebDAV"} : QStringList{server.type});
                 editor->setValue({}, {});
                 // By this name, it isn't known to be this machine.
                 enter(
