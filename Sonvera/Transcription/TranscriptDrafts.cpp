@@ -43,8 +43,9 @@ void TranscriptDrafts::drop(const QString &uid) {
 void TranscriptDrafts::dropUnknown(const RecordingList::Pointer &list) {
     findGoneMemos(list, [](const auto &isGone) {
         // Until then, memos may come back from the trash, or from where other programs have put them.
-        constexpr double secondsToReturn = 30 * 24 * 60 * 60;
-        const Date now = KTNSFileManagerTrash::defaultManager()->recentList()->dateForExpiration();
+        const auto trash = KTNSFileManagerTrash::defaultManager()->recentList();
+        const double secondsToReturn = trash->itemExpirationTime();
+        const Date now = trash->dateForExpiration();
         for (const QString &uid : folder().keys()) {
             const auto date = Date::fromDateTime(QFileInfo(folder().pathOf(uid)).lastModified());
             if (isGone(uid) && now.secondsSince(date) > secondsToReturn)

@@ -14,6 +14,7 @@
 #include <cerrno>
 
 namespace {
+/// Of a new trash: others have theirs in their archive.
 constexpr double defaultExpirationTime = 30 * 24 * 60 * 60;
 constexpr double savingDelay = 5;
 

@@ -60,8 +60,12 @@ QString keyForLostFile(const QString &fileName, const QString &uid, quint64 fing
 }
 
 const QString expirationProperty = u"Expiration"_s, movesProperty = u"Moves"_s;
-/// As long as the trash keeps deleted memos.
-constexpr double secondsToReturn = 30 * 24 * 60 * 60;
+
+/// After as long as the trash keeps deleted memos.
+QVariant expiration() {
+    return QVariant::fromValue(
+        Date::now().addingSeconds(KTNSFileManagerTrash::defaultManager()->itemExpirationTime()));
+}
 
 void removePictures(const QStringList &names) {
     for (const QString &name : names)
@@ -359,14 +363,14 @@ ReturningMemo returningMemo(const QList<std::pair<Url, Url>> &moves, const QVari
 }
 
 bool keepReturning(const QList<ReturningMemo> &memos, Error *error) {
-    const auto expiration = QVariant::fromValue(Date::now().addingSeconds(secondsToReturn));
+    const QVariant end = expiration();
     return lostFileStore()->changeTogether(
         [&] {
             return std::ranges::all_of(memos, [&](const ReturningMemo &memo) {
                 QVariantMap extras = memo.extras;
                 if (extras.isEmpty())
                     return true;
-                extras.insert(expirationProperty, expiration);
+                extras.insert(expirationProperty, end);
                 QVariantList moves;
                 for (const auto &[from, to] : memo.moves)
                     moves << from.path() << to.path();
@@ -429,6 +433,7 @@ void forgetExtrasOutOfTrash() {
 }
 
 bool keepExtrasOfLostFile(const QString &fileName, const QString &uid, quint64 fingerprint) {
+    const QVariant end = expiration();
     const Entry entry(fileName);
     if (entry.key.isNull())
         return true;
@@ -437,7 +442,7 @@ bool keepExtrasOfLostFile(const QString &fileName, const QString &uid, quint64 f
         return false;
     if (extras->isEmpty())
         return true;
-    extras->insert(expirationProperty, QVariant::fromValue(Date::now().addingSeconds(secondsToReturn)));
+    extras->insert(expirationProperty, end);
     return setAll(
         lostFileStore(), *extras, keyForLostFile(fileName, fingerprint ? QString() : uid, fingerprint));
 }
