@@ -163,6 +163,11 @@ bool SVFileManager::isBeingWritten(const Recording::Pointer &recording) {
     return recording->convertionProgress() || recording->repairProgress() || isBeingRecorded(recording);
 }
 
+void SVFileManager::saveIfUnused(const Recording::Pointer &recording) {
+    if (!hasMemoReaders(recording->uid()) && !isBeingWritten(recording))
+        recording->commitSynchronously(true);
+}
+
 KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
     const QStringList parts = partsOf(url);
     if (isPictures(parts) && parts.size() == 2)
@@ -194,9 +199,10 @@ QVariantMap SVFileManager::doAttributesOfItem(const Url &url, Error *error, cons
         attributes = files().attributesOfItem(Bookmark::absoluteImagesFilePath());
     else if (isPictures(parts) && parts.size() == 2)
         attributes = files().attributesOfItem(Bookmark::absoluteImageFilePathFromFileName(parts.last()));
-    else if (const auto recording = recordingForURL(url))
+    else if (const auto recording = recordingForURL(url)) {
+        saveIfUnused(recording);
         attributes = files().attributesOfItem(recording->currentURL().path());
-    else if (hasPlaceholder(nameOf(url)))
+    } else if (hasPlaceholder(nameOf(url)))
         attributes = placeholderAttributes();
     if (attributes.isEmpty())
         *error = Error::cocoa(CocoaError::FileReadNoSuchFile, url.path());
@@ -223,6 +229,7 @@ std::optional<QStringList> SVFileManager::doContentsOfDirectory(
         for (const auto &recording : m_list->arrayCopy()) {
             if (!isServed(*recording))
                 continue;
+            saveIfUnused(recording);
             const Url file = recording->currentURL();
             const QVariantMap attributes = files().attributesOfItem(file.path());
             // A memo whose folder is out of reach is still there.

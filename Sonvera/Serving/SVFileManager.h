@@ -53,6 +53,8 @@ private:
     static bool isInUse(const Recording::Pointer &recording);
     /// By whoever keeps its file for minutes or hours: nobody waits for that.
     static bool isBeingWritten(const Recording::Pointer &recording);
+    /// While a memo is open, its file may lack what its user has just changed.
+    static void saveIfUnused(const Recording::Pointer &recording);
     Result erase(const Recording::Pointer &recording);
     /// Lets another memo have the name.
     Result makeWay(const Recording::Pointer &present, ExistingItem existing);

@@ -214,6 +214,26 @@ TEST_F(SVWebDAVRecordingServerTest, DownloadsEndBeforeAMemoIsSavedInTheBackgroun
     EXPECT_EQ(title(), u"Swim"_s);
 }
 
+TEST_F(SVWebDAVRecordingServerTest, OthersGetWhatTheUserHasJustChanged) {
+    const auto memo = list->arrayCopy().first();
+    const auto addBookmark = [&](const QString &text) {
+        memo->bookmarks()->addObject(variantOf(Bookmark::bookmarkWithPosition(0.1, text)));
+    };
+    addBookmark(u"Bridge"_s);
+    EXPECT_EQ(ask("PROPFIND /", {}, "Depth: 1\r\n"), 207);
+    const QByteArray listing = body();
+    EXPECT_EQ(ask("GET /Walk.m4a"), 200);
+    EXPECT_TRUE(body().contains("Bridge"));
+    EXPECT_TRUE(listing.contains('>' + QByteArray::number(body().size()) + '<'));
+
+    const KTNSData64 download =
+        make<SVFileManager>(list)->dataWithContentsOfURL(Url::fromString(u"/Walk.m4a"_s));
+    addBookmark(u"Mill"_s);
+    EXPECT_EQ(ask("GET /Walk.m4a"), 200);
+    EXPECT_FALSE(body().contains("Mill"));
+    EXPECT_FALSE(download.hasChanged());
+}
+
 TEST_F(SVWebDAVRecordingServerTest, CopiesLeaveRoomForRecordings) {
     const SmallDisk disk(Containers::documents(), 400'000'000);
     EXPECT_EQ(ask("COPY /Walk.m4a", {}, "Destination: /Run.m4a\r\n"), 507);
