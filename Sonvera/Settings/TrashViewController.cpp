@@ -20,6 +20,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Import/MemoImport.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CopiesForOthers.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
@@ -61,11 +62,22 @@ void didRestore(const QList<Url> &files, bool areAllRestored) {
         call(!hasFailed);
 }
 
-/// Runs the work off the main thread, then tells of its failure, if there was one, and goes on.
+void removeCopiesOfGoneMemos() {
+    const auto list = RecordingList::sharedRecordingList();
+    if (!list->knowsItsRecordings())
+        return;
+    removeCopiesForOthers([&](const QString &uid, const QString &fileName) {
+        return !(uid.isEmpty() ? list->recordingForFileName(fileName) : list->recordingForUid(uid));
+    });
+}
+
+/// Runs the work, which removes files, off the main thread, then tells of its failure, if there was one, and
+/// goes on.
 void run(std::function<void(KTNSFileManagerTrash &, Error *)> work, std::function<void()> completion) {
     queue()->async([work = std::move(work), completion = std::move(completion)] {
         Error error;
         work(*KTNSFileManagerTrash::defaultManager(), &error);
+        removeCopiesOfGoneMemos();
         if (error)
             UserAlert::ofFailure(localizedText("Trash-DeleteFailed"), error).present();
         if (completion)

@@ -6,6 +6,7 @@
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Platform/Kernel/ThreadRules.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CopiesForOthers.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
@@ -135,6 +136,8 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     QHash<const Recording *, Error> staying;
     QList<MemoExtras::RemovedFile> removed;
     QStringList done;
+    /// Of memos that were deleted without the trash.
+    QSet<QString> goneMemos, goneNames;
     std::optional<TrashedFiles> trash;
     for (const auto &[owner, files] : all)
         for (const FileRemoval &file : files) {
@@ -166,6 +169,10 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
                 CoveredFiles::forget(url.lastPathComponent());
                 removed.append(
                     {url.lastPathComponent(), trashed, owner ? owner->isDeleted() : !memo, hasGone});
+                if (!trashed && removed.last().wasAllOfMemo) {
+                    goneMemos << file.uid;
+                    goneNames << url.lastPathComponent();
+                }
             }
             if (isUsed || isRemoved)
                 done.append(file.path);
@@ -183,6 +190,10 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
         });
     if (database)
         database->forgetRemovals(done);
+    if (!goneMemos.isEmpty())
+        removeCopiesForOthers([&](const QString &uid, const QString &fileName) {
+            return uid.isEmpty() ? goneNames.contains(fileName) : goneMemos.contains(uid);
+        });
     return staying;
 }
 
