@@ -78,6 +78,11 @@ Error accountFolderError(const KTACAccount::Pointer &account, const Error &error
     Error problem;
     if (!store || store->fileExistsAtURL(account->serviceURL(), &problem) || problem)
         return error;
+    // It may be on a stick.
+    if (type->identifier() == KTACAccountTypeIdentifierSecurityScopedURL)
+        return Error(UrlErrorDomain, UrlError::CannotConnectToHost,
+            format(localizedText(u"Account-FolderAway"_s), account->title()))
+            .withUnderlying(error);
     const QString folder = account->displayedPath();
     const QString text = folder.isEmpty()
                              ? format(localizedText(u"Account-OwnFolderGone"_s), account->title())
@@ -96,6 +101,14 @@ bool isUnreachedAccountServer(const Error &error) {
         UrlError::CannotConnectToHost, UrlError::NetworkConnectionLost, UrlError::DNSLookupFailed,
         UrlError::NotConnectedToInternet};
     return error.domain() == UrlErrorDomain && codes.contains(error.code());
+}
+
+bool isAccountServerAway(const Error &error) {
+    static const QList<qint64> codes{UrlError::SecureConnectionFailed, UrlError::ServerCertificateHasBadDate,
+        UrlError::ServerCertificateUntrusted, UrlError::ServerCertificateHasUnknownRoot,
+        UrlError::ServerCertificateNotYetValid, UrlError::CannotParseResponse};
+    const bool isForeign = error.domain() == UrlErrorDomain && codes.contains(error.code());
+    return isUnreachedAccountServer(error) || isForeign || hasMoved(error) || AccountQuestion::ofError(error);
 }
 
 bool isBusyAccountServer(const Error &error) {

@@ -11,12 +11,15 @@ bool isUntrustedCertificate(const Error &error);
 /// Whether the server has answered, but can't have or make the folder.
 bool isWrongAccountFolder(const Error &error);
 /// What a request below the account's folder has failed with; where that folder has gone, an error that says
-/// so in its place. Asks the server: not for the main thread.
+/// so in its place. One on this device may come back, and is like a server that can't be reached. Asks the
+/// server: not for the main thread.
 Error accountFolderError(const KTACAccount::Pointer &account, const Error &error);
 /// Whether the user can help by checking the account.
 bool isAccountToBeChecked(const Error &error);
 /// The server couldn't be asked, so that the account may be right.
 bool isUnreachedAccountServer(const Error &error);
+/// Or what has answered in its place isn't the server, as in a hotel whose guests have to sign in first.
+bool isAccountServerAway(const Error &error);
 /// The server has no room or no time just now.
 bool isBusyAccountServer(const Error &error);
 /// Why an account's server can't be used, for the user. A wrong password reads alike on all servers.

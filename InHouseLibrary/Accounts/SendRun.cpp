@@ -258,7 +258,7 @@ bool SendRun::isInTheWayOfAll(const Error &error, bool isLast) const {
         return true;
     }
     // It may only have hung up on a large file.
-    return !isLast && isUnreachedAccountServer(error) && reasonOfSilence();
+    return !isLast && isAccountServerAway(error) && reasonOfSilence();
 }
 
 Error SendRun::reasonOfSilence() const {
@@ -269,10 +269,9 @@ Error SendRun::reasonOfSilence() const {
     const auto look = KTNSProgress::progress();
     const Timer limit = MainLoop::shared().after(longestLook, [look] { look->cancel(); });
     Error error;
-    store->fileExistsAtURL(m_account->serviceURL(), &error, look);
-    return look->isCanceled()                ? Error::url(UrlError::TimedOut)
-           : isUnreachedAccountServer(error) ? error
-                                             : Error();
+    if (!store->fileExistsAtURL(m_account->serviceURL(), &error, look) && !error)
+        error = accountFolderError(m_account, Error::cocoa(CocoaError::FileNoSuchFile));
+    return look->isCanceled() ? Error::url(UrlError::TimedOut) : isAccountServerAway(error) ? error : Error();
 }
 
 bool SendRun::findFolder(Error *error) {

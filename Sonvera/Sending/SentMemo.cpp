@@ -35,7 +35,7 @@ QString nameOf(const PendingSends::Entry &entry) {
 
 /// It can be sent later.
 bool mayPass(const Error &error) {
-    return isUnreachedAccountServer(error) || isBusyAccountServer(error) ||
+    return isAccountServerAway(error) || isBusyAccountServer(error) ||
            // Until the user corrects the account. Nobody else tries that login meanwhile.
            isWrongAccountLogin(error) ||
            // The passwords are locked.
@@ -252,9 +252,9 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
     PendingSends::keepCopy(m_pending.copyName);
     // Each attempt sends the whole memo before it's refused.
     constexpr double secondsUntilServerIsAskedAgain = 1800;
-    if (isBusyAccountServer(error))
+    if (isBusyAccountServer(error) || error.is(UrlErrorDomain, UrlError::CannotParseResponse))
         MainLoop::shared().after(secondsUntilServerIsAskedAgain, [way] {}).release();
-    const bool isYetTried = m_isResumed && !m_isLastAttempt && isUnreachedAccountServer(error);
+    const bool isYetTried = m_isResumed && !m_isLastAttempt && isAccountServerAway(error);
     m_retry = isCutOff || isYetTried || m_pending.isToldOf ? Retry::Untold : Retry::Told;
     if (m_retry == Retry::Told) {
         m_pending.isToldOf = true;

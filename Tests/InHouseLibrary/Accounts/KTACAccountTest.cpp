@@ -138,7 +138,7 @@ TEST(KTACAccountTest, KeepsAPickedFolder) {
     EXPECT_FALSE(files->createDirectoryAtURL(memo, true));
     // It has no name but the account's.
     EXPECT_EQ(accountFolderError(account, Error::cocoa(CocoaError::FileNoSuchFile)).localizedDescription(),
-        format(localizedText("Account-OwnFolderGone"), account->title()));
+        format(localizedText("Account-FolderAway"), account->title()));
     EXPECT_FALSE(QFile::exists(path));
     ASSERT_TRUE(QDir().mkdir(path));
     const QString before = account->serverAddress();

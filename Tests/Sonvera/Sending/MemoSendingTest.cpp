@@ -1,5 +1,6 @@
 #include "Sonvera/Sending/MemoSending.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
 #include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
@@ -223,10 +224,13 @@ TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
     };
     const ScriptedServer full(refuseWith("507 Insufficient Storage")),
         updating(refuseWith("503 Unavailable"));
-    for (const QString &address : {u"http://127.0.0.1:1"_s, full.address, updating.address}) {
+    // That server's certificate is its own, as that of a hotel whose guests have to sign in first.
+    const QString foreign = u"https://"_s + server.https;
+    for (const QString &address : {u"http://127.0.0.1:1"_s, foreign, full.address, updating.address}) {
         const auto away = KTACAccount::accountForServiceURL(
             Url::fromString(QString(address).replace("//", "//ann:b@") + '/'));
         away->setTitle(u"Away"_s);
+        away->setValidateCertificate(true);
         bool isStored = false;
         KTACAccountStore::sharedStore()->saveAccount(away, [&](bool, const Error &) { isStored = true; });
         ASSERT_TRUE(wait([&] { return isStored; }));
@@ -238,7 +242,7 @@ TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
             waitForEnd({memo});
             ASSERT_EQ(PendingSends::all().size(), 1) << "the next start tries again: " << qPrintable(address);
             const int sent = requests;
-            EXPECT_EQ(sent > before, address != u"http://127.0.0.1:1"_s);
+            EXPECT_EQ(sent > before, address == full.address || address == updating.address);
             MemoSending::resume(coordinator, nullptr);
             waitForEnd({memo});
             EXPECT_EQ(requests, sent) << "whole memos would go there every two minutes, in vain";
@@ -278,6 +282,31 @@ TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded() && !memos[2]->downloaded());
     EXPECT_TRUE(arrived(u"Evening.wav"_s) == sounds[0]);
     EXPECT_TRUE(arrived(u"Evening 2.wav"_s) == sounds[1]);
+}
+
+TEST_F(MemoSendingTest, WaitsForTheStickThatItSendsTo) {
+    const QTemporaryDir disks;
+    const QString stick = disks.filePath(u"Stick"_s), drawer = disks.filePath(u"Drawer"_s);
+    ASSERT_TRUE(QDir().mkpath(stick));
+    const auto there = KTACAccount::accountWithAccountTypeIdentifier(u"Files"_s);
+    ASSERT_TRUE(
+        make<KTACAccountLinkerSecurityScopedURL>(there)->linkToFolder(Url::fromFilePath(stick, true)));
+    bool isStored = false;
+    KTACAccountStore::sharedStore()->saveAccount(there, [&](bool, const Error &) { isStored = true; });
+    ASSERT_TRUE(wait([&] { return isStored; }));
+    UserDefaults::setDefaultSendServerDescription(
+        KTUISendSelectorViewController::sendURLString({.addresses = there->identifier()}));
+    const auto memo = memoWithSound(u"Dictation"_s);
+    ASSERT_TRUE(QFile::rename(stick, drawer));
+    send({memo});
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({memo});
+    ASSERT_EQ(PendingSends::all().size(), 1);
+    ASSERT_TRUE(QFile::rename(drawer, stick));
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd({memo});
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_TRUE(QFile::exists(stick + u"/Dictation.wav"_s));
 }
 
 TEST_F(MemoSendingTest, SendsAMemoAgainOnlyIfItHasChanged) {
