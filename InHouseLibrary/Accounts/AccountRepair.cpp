@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/LateAlerts.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -76,6 +77,11 @@ public:
     // Main thread.
 
     void ask() {
+        {
+            const std::lock_guard lock(monitor());
+            if (m_hasEnded)
+                return;
+        }
         const auto alert = Alert::alertControllerWithTitle(
             localizedText(u"SendingErrorAlertViewTitle"_s), m_reason, Alert::Style::Alert);
         const auto self = sharedFrom(this);
@@ -169,7 +175,7 @@ public:
             return latest;
         latest = make<Repair>(account, error);
         *waiting = latest->join();
-        MainLoop::shared().post([repair = latest] { repair->ask(); });
+        MainLoop::shared().post([repair = latest] { LateAlerts::present([repair] { repair->ask(); }); });
         return latest;
     }
 

@@ -82,9 +82,11 @@ public:
     static Progresses sendToEmailAddresses(const SendRequest &request, const Controller &usingViewController);
 
     /// From now on a failure of the progress is told to the user; failures that come while the alert stands
-    /// join it. None is for the user while the item comes again by itself.
+    /// join it. SendItem::retry() says whether it's for the user.
     static void addUploadErrorMessageHandler(const KTNSProgress::Pointer &progress, const QString &fileName,
         const Controller &usingViewController, const std::weak_ptr<SendItem> &item = {});
+    /// Something is on a server: what is told once is then told anew. Any thread.
+    static void noteArrival();
 
     /// With every "$t" and "$n" replaced by the name.
     static QString subjectFromFormat(const QString &format, const QString &titleName);

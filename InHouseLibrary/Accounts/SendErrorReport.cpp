@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/FailureGroups.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Alerts/LateAlerts.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -18,12 +19,16 @@ public:
         return report;
     }
 
-    void add(const QString &name, const QString &reason) {
+    /// Once: unless the reason was told since something has arrived.
+    void add(const QString &name, const QString &reason, bool isToldOnce) {
+        if (isToldOnce && !m_alert && m_toldReasons.contains(reason))
+            return;
         m_latest << NamedFailure{name, reason};
         // Many may fail at once.
         if (!std::exchange(m_isDue, true))
-            MainLoop::shared().post([this] { show(); });
+            MainLoop::shared().post([this] { LateAlerts::present([this] { show(); }); });
     }
+    void forgetReasons() { m_toldReasons.clear(); }
 
 private:
     void show() {
@@ -38,9 +43,11 @@ private:
             m_failures.clear();
         m_failures += std::exchange(m_latest, {});
         QStringList texts;
-        for (const auto &[names, reason] : groupedByReason(m_failures))
+        for (const auto &[names, reason] : groupedByReason(m_failures)) {
+            m_toldReasons << reason;
             texts << (names.isNull() ? reason
                                      : format(localizedText(u"SendingErrorAlertViewMSG"_s), names, reason));
+        }
         const auto alert = Alert::alertControllerWithTitle(
             localizedText(u"SendingErrorAlertViewTitle"_s), texts.join(u"\n\n"_s), Alert::Style::Alert);
         alert->addActionWithTitle(localizedText(u"OkButtonTitle"_s));
@@ -55,6 +62,7 @@ private:
     }
 
     QList<NamedFailure> m_failures, m_latest;
+    QStringList m_toldReasons;
     std::shared_ptr<AlertController> m_alert;
     int m_number = 0;
     bool m_isDue = false;
@@ -77,10 +85,14 @@ void KTUISendSelectorViewController::addUploadErrorMessageHandler(const KTNSProg
             return;
         QString reason = accountErrorText(ended->error());
         // A wrong login has to be corrected first.
-        if (retry == SendItem::Retry::Told && !isWrongAccountLogin(ended->error()))
+        if (retry != SendItem::Retry::None && !isWrongAccountLogin(ended->error()))
             reason += u' ' + localizedText(u"Send-ComesAgain"_s);
-        MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(), reason] {
-            Report::shared().add(name, reason);
+        MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(), reason, retry] {
+            Report::shared().add(name, reason, retry == SendItem::Retry::ToldOnce);
         });
     });
+}
+
+void KTUISendSelectorViewController::noteArrival() {
+    MainLoop::shared().post([] { Report::shared().forgetReasons(); });
 }

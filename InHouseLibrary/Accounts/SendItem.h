@@ -57,8 +57,9 @@ public:
     /// says why.
     virtual void didSend(bool /*hasArrived*/, const Error & /*error*/) {}
 
-    enum class Retry { None, Told, Untold };
-    /// After didSend(): whether it will be sent again by itself, and the user be told of that now.
+    enum class Retry { None, Told, ToldOnce, Untold };
+    /// After didSend(): whether it will be sent again by itself, and the user be told of that now; or only if
+    /// nothing was told of that reason since something has arrived.
     virtual Retry retry() const { return Retry::None; }
 
     /// One for each file. Without a name, a file has its own.

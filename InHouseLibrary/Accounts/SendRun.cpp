@@ -153,11 +153,13 @@ void SendRun::run() {
     send();
     const QString name = m_sentNames.value(0);
     const qsizetype sent = m_sentNames.size(), all = m_request.items.size();
-    if (sent > 0)
-        MainLoop::shared().post([name, sent, all] {
-            Accessibility::announce(all == 1 ? format(localizedText("Send-Sent"), name)
-                                             : format(localizedText("Send-SentSeveral"), sent, all));
-        });
+    if (sent == 0)
+        return;
+    KTUISendSelectorViewController::noteArrival();
+    MainLoop::shared().post([name, sent, all] {
+        Accessibility::announce(all == 1 ? format(localizedText("Send-Sent"), name)
+                                         : format(localizedText("Send-SentSeveral"), sent, all));
+    });
 }
 
 void SendRun::send() {

@@ -1,6 +1,7 @@
 #include "Sonvera/Recording/RecordingSession.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/LateAlerts.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/UserPresence.h"
@@ -97,6 +98,7 @@ void RecordingSession::follow() {
     if (recording == m_recording)
         return;
     const Recording::Pointer former = std::exchange(m_recording, recording);
+    m_lateAlerts = recording ? LateAlerts::holdBack() : nullptr;
     const auto audio = AudioSessionManager::sharedAudioSessionManager();
     if (recording) {
         // Who records more into a memo wants it all there.

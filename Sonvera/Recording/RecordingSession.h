@@ -80,6 +80,8 @@ private:
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
     std::shared_ptr<const void> m_wakefulness;
+    /// None covers a memo that is open for recording.
+    std::shared_ptr<const void> m_lateAlerts;
     /// Of the machine, while it recorded.
     std::optional<Date> m_sleepBegin;
     /// Since its memo was opened.

@@ -120,7 +120,7 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
             continue;
         }
         // Nobody is asked for the same password over and over.
-        if (isLastAttempt && entry.isToldOf && account->isCredentialPending())
+        if (isLastAttempt && !entry.toldReason.isEmpty() && account->isCredentialPending())
             continue;
         const auto item = make<SentMemo>(coordinator, memo, entry, isLastAttempt);
         if (entry.hasArrived) {

@@ -29,7 +29,7 @@ bool PendingSends::write(const Entry &entry, Error *error) {
     return notes.write(keyOf(entry),
         {{memoKey, entry.memo}, {destinationKey, entry.destination}, {nameKey, entry.name},
             {copyKey, entry.copyName}, {archiveKey, entry.isInArchive}, {stateKey, entry.state},
-            {arrivedKey, entry.hasArrived}, {toldKey, entry.isToldOf}},
+            {arrivedKey, entry.hasArrived}, {toldKey, entry.toldReason}},
         isFirst ? WorkNotes::Outlives::PowerLoss : WorkNotes::Outlives::Program, error);
 }
 
@@ -53,7 +53,7 @@ QList<PendingSends::Entry> PendingSends::all() {
         const QVariantMap values = notes.read(key).value_or(QVariantMap());
         entries << Entry{values[memoKey].toString(), values[destinationKey].toString(),
             values[nameKey].toString(), values[copyKey].toString(), values[archiveKey].toBool(),
-            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[toldKey].toBool()};
+            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[toldKey].toString()};
     }
     return entries;
 }

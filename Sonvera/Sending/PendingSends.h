@@ -20,8 +20,8 @@ struct Entry {
     QByteArray state = {};
     /// All of it is there, and only the mark may be missing.
     bool hasArrived = false;
-    /// The user knows that it couldn't be sent yet.
-    bool isToldOf = false;
+    /// Why it couldn't be sent yet, as far as the user knows.
+    QString toldReason = {};
 
     bool operator==(const Entry &) const = default;
 };

@@ -255,9 +255,12 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
     if (isBusyAccountServer(error) || error.is(UrlErrorDomain, UrlError::CannotParseResponse))
         MainLoop::shared().after(secondsUntilServerIsAskedAgain, [way] {}).release();
     const bool isYetTried = m_isResumed && !m_isLastAttempt && isAccountServerAway(error);
-    m_retry = isCutOff || isYetTried || m_pending.isToldOf ? Retry::Untold : Retry::Told;
-    if (m_retry == Retry::Told) {
-        m_pending.isToldOf = true;
-        note();
+    const QString reason = accountErrorText(error);
+    if (isCutOff || isYetTried || m_pending.toldReason == reason) {
+        m_retry = Retry::Untold;
+        return;
     }
+    m_retry = m_waitsForWords ? Retry::ToldOnce : Retry::Told;
+    m_pending.toldReason = reason;
+    note();
 }

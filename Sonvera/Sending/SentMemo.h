@@ -10,7 +10,7 @@ class SentMemo : public SendItem {
 public:
     void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
         const PendingSends::Entry &resumed = {}, bool isLastAttempt = true);
-    /// Nobody has asked for it just now: it may take as long as its words do.
+    /// Nobody has asked for it just now: it may take as long as its words do, and a failure is told once.
     void setWaitsForWords() { m_waitsForWords = true; }
     /// Whether this run of the program is at it.
     static bool isOnItsWay(const PendingSends::Entry &entry);

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/DataExtensions.h"
+#include "InHouseLibrary/Interface/Alerts/LateAlerts.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "InHouseLibrary/Storage/NoteStore.h"
 #include "Platform/Files/Containers.h"
@@ -50,9 +51,10 @@ public:
     void didSend(bool hasArrived, const Error &) override { results << hasArrived; }
 
     bool isResumed() const override { return wasCutOff; }
-    Retry retry() const override { return wasCutOff ? Retry::Untold : Retry::None; }
+    Retry retry() const override { return wasCutOff ? Retry::Untold : comesAgain; }
 
     bool wasCutOff = false;
+    Retry comesAgain = Retry::None;
     QList<bool> results;
     inline static QStringList order;
 
@@ -330,6 +332,38 @@ TEST_F(SendFilesTest, TriesNothingElseWhereItWouldBeInVain) {
     ASSERT_TRUE(wait(progresses));
     settle();
     EXPECT_FALSE(screen->presentedViewController());
+}
+
+TEST_F(SendFilesTest, TellsOnceThatAServerIsAwayAndNotDuringARecording) {
+    const auto away = KTACAccount::accountForServiceURL(Url::fromString(u"http://127.0.0.1:1/"_s));
+    /// What the user is told then.
+    const auto send = [&](const QStringList &names, SendItem::Retry retry, const auto &to) {
+        QList<SendItem::Pointer> items;
+        for (const QString &name : names) {
+            items << make<Memo>(name, "sound of " + name.toUtf8());
+            std::static_pointer_cast<Memo>(items.last())->comesAgain = retry;
+        }
+        EXPECT_TRUE(wait(Selector::send({.account = to, .items = items}, screen)));
+        Selector::sendQueue()->drain();
+        settle();
+        const auto told = std::dynamic_pointer_cast<AlertController>(screen->presentedViewController());
+        const QString message = told ? told->message() : QString();
+        if (told)
+            told->choose(told->actions().first());
+        settle();
+        return message.section(u" could"_s, 0, 0);
+    };
+    using Retry = SendItem::Retry;
+    auto recording = LateAlerts::holdBack();
+    EXPECT_EQ(send({"1"}, Retry::ToldOnce, away), "");
+    EXPECT_EQ(send({"2"}, Retry::ToldOnce, away), "");
+    recording = nullptr;
+    settle();
+    EXPECT_EQ(send({"3", "4"}, Retry::ToldOnce, away), "1, 2, 3, 4");
+    EXPECT_EQ(send({"5"}, Retry::ToldOnce, away), "");
+    EXPECT_EQ(send({"6"}, Retry::Told, away), "6") << "its user has asked for it";
+    EXPECT_EQ(send({"7"}, Retry::ToldOnce, account()), "");
+    EXPECT_EQ(send({"8"}, Retry::ToldOnce, away), "8") << "the server has been there meanwhile";
 }
 
 // The third is made ready while the second is sent.

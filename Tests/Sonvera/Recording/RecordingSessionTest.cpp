@@ -1,6 +1,7 @@
 // Labels: threads
 #include "Sonvera/Recording/RecordingSession.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
+#include "InHouseLibrary/Interface/Alerts/LateAlerts.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -210,6 +211,20 @@ TEST_F(RecordingSessionTest, KeepsAMemoOnRecordUntilItWasSent) {
         finishWork();
     }
     EXPECT_TRUE(notes.keys().isEmpty());
+}
+
+TEST_F(RecordingSessionTest, NoLateAlertCoversIt) {
+    bool isShown = false;
+    session->beginNew();
+    LateAlerts::present([&] { isShown = true; });
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    MainLoop::shared().advance(1);
+    session->starter()->stop();
+    MainLoop::shared().advance(1);
+    EXPECT_FALSE(isShown) << "the take may go on at once";
+    finish();
+    EXPECT_TRUE(wait([&] { return isShown; }));
 }
 
 TEST_F(RecordingSessionTest, SaysWhatItHasSleptThrough) {

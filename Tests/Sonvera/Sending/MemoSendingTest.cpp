@@ -268,7 +268,7 @@ TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
     const auto pending = PendingSends::all();
     ASSERT_EQ(pending.size(), 3);
     for (const auto &entry : pending)
-        EXPECT_TRUE(entry.isToldOf);
+        EXPECT_FALSE(entry.toldReason.isEmpty());
     PendingSends::removeMemo(memos[2]->uid());
 
     MemoSending::resume(coordinator, nullptr);
