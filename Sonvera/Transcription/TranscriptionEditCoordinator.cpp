@@ -114,7 +114,10 @@ void Coordinator::didLoad(
     const SVTranscription &transcription, const std::optional<TranscriptDrafts::Draft> &draft) {
     m_former = draft ? draft->words : transcription;
     m_loaded = draft && draft->former ? draft->former : transcription;
-    editor()->setIntialTranscription(transcription);
+    const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
+    // The next ones may take a minute.
+    const SVTranscription soFar = task ? task->wordsSoFar() : SVTranscription();
+    editor()->setIntialTranscription(soFar.isEmpty() ? transcription : soFar);
     if (draft) {
         m_isModified = m_hasDraft = true;
         editor()->setTranscription(draft->words);

@@ -34,6 +34,8 @@ public:
     void setDelegate(const std::weak_ptr<Delegate> &delegate) { m_delegate = delegate; }
     /// What the user has written before, and its result replaces.
     void setFormer(const SVTranscription &former) { m_former = former; }
+    /// Null before there are any.
+    SVTranscription wordsSoFar() const { return m_note.heard.words; }
     void start();
     /// Takes the question away. What has begun goes on.
     void stop();

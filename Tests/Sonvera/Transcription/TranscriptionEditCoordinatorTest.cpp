@@ -301,6 +301,8 @@ TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithoutTheEditor) {
     settle();
     EXPECT_EQ(textOf(second->text), "one");
     coordinator->stopCoordinator();
+    EXPECT_EQ(textOf(open()->text), "one");
+    coordinator->stopCoordinator();
     settle();
     recognizer.hear("one two", true);
     EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
