@@ -12,6 +12,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/PlainNumbers.h"
+#include "Platform/Linux/ActivationToken.h"
 #include "Platform/Linux/DesktopMail.h"
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/FreedMemory.h"
@@ -74,6 +75,10 @@ int main(int argc, char **argv) {
     FileDialogs::chooseTheme();
     const QByteArray startup = X11Desktop::startupIdentifier();
     QApplication application(argc, argv);
+    // Many launchers name the start only as they do for X11. With Wayland, that is its token.
+    if (QGuiApplication::platformName().startsWith(u"wayland") &&
+        qEnvironmentVariableIsEmpty(activationTokenKey))
+        takeActivationToken(startup);
     keepNumbersPlain();
     qInstallMessageHandler(usualHandler);
     QApplication::setApplicationName(Identity::name);

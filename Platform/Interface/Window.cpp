@@ -7,6 +7,7 @@
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Interface/Typing.h"
+#include "Platform/Linux/ActivationToken.h"
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/PortalRequest.h"
 #include "Platform/Linux/X11Desktop.h"
@@ -15,6 +16,7 @@
 #include <QCloseEvent>
 #include <QDialog>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QShortcut>
 #include <QToolTip>
 #include <QWindow>
@@ -24,6 +26,14 @@ namespace {
 QList<Window *> &windows() {
     static QList<Window *> windows;
     return windows;
+}
+
+bool isOnWayland() {
+    return QGuiApplication::platformName().startsWith(u"wayland");
+}
+
+bool hasToken() {
+    return !qEnvironmentVariableIsEmpty(activationTokenKey);
 }
 } // namespace
 
@@ -47,7 +57,27 @@ Window::~Window() {
     setRootViewController(nullptr);
 }
 
+void Window::setVisible(bool isVisible) {
+    const bool isNew = isVisible && !this->isVisible();
+    QWidget::setVisible(isVisible);
+    // The launcher waits for this: a phone's covers the window with a picture until then.
+    if (isNew && isOnWayland() && hasToken())
+        activateWindow();
+}
+
 void Window::bringToFront() {
+    const bool isBehind = isOnWayland() && isVisible() && !isActiveWindow();
+    // Without a token, Wayland's shells bring only new windows to the front.
+    const QScopedValueRollback renewed(m_isRenewed, isBehind && !hasToken());
+    if (m_isRenewed)
+        hide();
+    // They refuse one that was meant for another start, as a terminal may pass on.
+    constexpr double enoughForToken = 0.5;
+    if (isBehind && hasToken())
+        m_secondTry = MainLoop::shared().after(enoughForToken, [this] {
+            if (!isActiveWindow())
+                bringToFront();
+        });
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
@@ -190,7 +220,7 @@ void Window::showEvent(QShowEvent *event) {
     // Else Qt chooses the first field, as if the user were about to type there.
     if (!focusWidget())
         setFocus(Qt::OtherFocusReason);
-    if (event->spontaneous() || !m_root)
+    if (event->spontaneous() || !m_root || m_isRenewed)
         return;
     m_root->beginAppearing(false);
     m_root->endAppearanceChange();
@@ -198,7 +228,7 @@ void Window::showEvent(QShowEvent *event) {
 
 void Window::hideEvent(QHideEvent *event) {
     QWidget::hideEvent(event);
-    if (event->spontaneous() || !m_root)
+    if (event->spontaneous() || !m_root || m_isRenewed)
         return;
     m_root->beginDisappearing(Departure::Removed, false);
     m_root->endAppearanceChange();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Interface/ViewController.h"
+#include "Platform/Kernel/MainLoop.h"
 
 class PresentationHost;
 
@@ -23,6 +24,7 @@ public:
     /// For the user, who has asked for it elsewhere: before all other programs' windows, also when it was
     /// minimised.
     void bringToFront();
+    void setVisible(bool isVisible) override;
 
     /// The active window, else the one that was active last; null when there is none.
     static Window *keyWindow();
@@ -60,4 +62,7 @@ private:
     std::shared_ptr<ViewController> m_root;
     // The topmost last.
     QList<std::shared_ptr<Presentation>> m_presentations, m_waiting;
+    /// While it comes to the front: its screens stay as they are.
+    bool m_isRenewed = false;
+    Timer m_secondTry;
 };
