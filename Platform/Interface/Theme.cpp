@@ -269,12 +269,15 @@ void followDesktop() {
     const bool isDark = QApplication::palette().color(QPalette::Window).lightness() < 128;
     // Styles that follow the desktop by themselves would mix its colours with these.
     QApplication::setStyle(new InterfaceStyle);
-    Appearance usual;
-    usual.isDark = isDark;
-    setAppearance(usual);
+    const auto usual = std::make_shared<Appearance>();
+    usual->isDark = isDark;
+    setAppearance(*usual);
     const auto following = followDesktopSettings([usual](const DesktopSettings &settings) {
-        Appearance chosen = usual;
-        chosen.isDark = settings.prefersDark.value_or(usual.isDark);
+        // Where the desktop has a preference, Qt's first colours came from there, too.
+        if (settings.prefersDark)
+            usual->isDark = false;
+        Appearance chosen = *usual;
+        chosen.isDark = settings.prefersDark.value_or(usual->isDark);
         chosen.accent = settings.accent;
         chosen.fontFamily = settings.fontFamily;
         chosen.animates = settings.animates.value_or(true);

@@ -22,6 +22,23 @@ const QString kdeMotion = u"org.kde.kdeglobals.KDE"_s;
 
 using Groups = QMap<QString, QVariantMap>;
 
+/// Where several desktops are installed, each answers, the one that runs first.
+Groups groupsOf(const QDBusArgument &answer) {
+    Groups groups;
+    answer.beginMap();
+    while (!answer.atEnd()) {
+        QString name;
+        QVariantMap values;
+        answer.beginMapEntry();
+        answer >> name >> values;
+        answer.endMapEntry();
+        values.insert(groups[name]);
+        groups[name] = values;
+    }
+    answer.endMap();
+    return groups;
+}
+
 QColor colorOf(const QVariant &value) {
     if (value.canConvert<QDBusArgument>()) {
         const auto argument = value.value<QDBusArgument>();
@@ -96,7 +113,7 @@ std::shared_ptr<QObject> followDesktopSettings(std::function<void(const DesktopS
             {QStringList{appearance, gnome, gnomeAccess, kde, kdeMotion}},
             [call, following](const QVariant &answer) {
                 if (!following.expired() && answer.canConvert<QDBusArgument>())
-                    call(settingsOf(qdbus_cast<Groups>(answer)));
+                    call(settingsOf(groupsOf(answer.value<QDBusArgument>())));
             });
     };
     following->signal =

@@ -25,7 +25,7 @@ const QDBusArgument &operator>>(const QDBusArgument &argument, Rgb &) {
     return argument;
 }
 
-using Groups = QMap<QString, QVariantMap>;
+using Groups = QMultiMap<QString, QVariantMap>;
 
 /// The desktop's side.
 class Portal : public QDBusVirtualObject {
@@ -77,6 +77,9 @@ TEST(DesktopSettings, AreReadAndFollowed) {
         {{{appearance, {{"color-scheme", 2u}, {"accent-color", QVariant::fromValue(Rgb{-1, -1, -1})}}},
              {kde, {{"AccentColor", "61,174,233"}, {"font", "Noto Sans,12,-1,5,50,0"}}}},
             {false, QColor(61, 174, 233), "Noto Sans", {}, false, 1.2}},
+        // Another desktop is installed, too. Of equal keys, the last one comes first here.
+        {{{appearance, {{"color-scheme", 2u}, {"contrast", 1u}}}, {appearance, {{"color-scheme", 1u}}}},
+            {.prefersDark = true, .hasHighContrast = true}},
         {{{appearance, {{"contrast", 1u}}}}, {.hasHighContrast = true}},
         {{{"org.gnome.desktop.a11y.interface", {{"high-contrast", true}}}}, {.hasHighContrast = true}},
     };
