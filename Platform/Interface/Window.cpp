@@ -245,10 +245,20 @@ void Window::changeEvent(QEvent *event) {
         windows().removeOne(this);
         windows() << this;
     }
-    // With Wayland, Qt draws the title bar, in the colours that there were when it was made.
+    // Where Wayland's shell draws no title bar, Qt does.
     QWindow *frame = windowHandle();
-    if (event->type() == QEvent::PaletteChange && frame &&
-        QGuiApplication::platformName().startsWith(u"wayland")) {
+    if (!frame || !isOnWayland())
+        return;
+    // A phone's shell shows one window at a time, and has its own ways to leave and close it.
+    if (event->type() == QEvent::WindowStateChange) {
+        const QSize screen = this->screen()->size(), whole = frame->frameGeometry().size();
+        const bool isAlone = isMaximized() && std::min(screen.width(), screen.height()) < Theme::CompactWidth;
+        frame->setFlag(Qt::FramelessWindowHint, isAlone);
+        if (isAlone)
+            frame->resize(whole);
+    }
+    // It keeps the colours that there were when it was made.
+    if (event->type() == QEvent::PaletteChange && !frame->frameMargins().isNull()) {
         const Qt::WindowFlags flags = frame->flags();
         frame->setFlags(flags | Qt::FramelessWindowHint);
         frame->setFlags(flags);

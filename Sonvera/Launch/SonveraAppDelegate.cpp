@@ -78,6 +78,8 @@ constexpr double MostSecondsToStore = 5;
 constexpr qint64 ScreenStaysOn = 2;
 /// What the desktop may put above a window, at most.
 constexpr int TitleBarHeight = 40;
+/// What its panels take, at most. Wayland tells no program.
+constexpr int PanelsHeight = 48;
 
 const QString windowGeometryKey = u"WindowGeometry"_s;
 
@@ -103,6 +105,12 @@ void tellSettingsTrouble(Defaults::Trouble trouble) {
     }
 }
 
+/// Where a window may stand without its title bar.
+QRect roomOn(const QScreen &screen) {
+    const bool isWayland = QGuiApplication::platformName().startsWith(u"wayland");
+    return screen.availableGeometry().adjusted(0, TitleBarHeight, 0, isWayland ? -PanelsHeight : 0);
+}
+
 /// The monitor that the window stood on may be gone, or smaller.
 void moveOntoScreen(QWidget &window) {
     QRegion outside(window.geometry());
@@ -111,9 +119,7 @@ void moveOntoScreen(QWidget &window) {
     if (outside.isEmpty() || window.isMaximized() || window.isFullScreen())
         return;
     const QScreen *screen = QGuiApplication::screenAt(window.geometry().center());
-    const QRect room = (screen ? screen : QGuiApplication::primaryScreen())
-                           ->availableGeometry()
-                           .adjusted(0, TitleBarHeight, 0, 0);
+    const QRect room = roomOn(screen ? *screen : *QGuiApplication::primaryScreen());
     QRect place(window.pos(), window.size().boundedTo(room.size()));
     place.moveLeft(std::clamp(place.left(), room.left(), room.right() + 1 - place.width()));
     place.moveTop(std::clamp(place.top(), room.top(), room.bottom() + 1 - place.height()));
@@ -599,8 +605,7 @@ void SonveraAppDelegate::makeWindow() {
     // Phones lie on their side, and a keyboard covers half of the screen.
     m_window->setMinimumWidth(320);
     // The play bar would lie below a small screen.
-    const QSize room = m_window->screen()->availableSize() - QSize(0, TitleBarHeight);
-    m_window->resize(QSize(1200, 800).boundedTo(room));
+    m_window->resize(QSize(1200, 800).boundedTo(roomOn(*m_window->screen()).size()));
     m_window->restoreGeometry(UserDefaults::standardUserDefaults().data(windowGeometryKey));
     moveOntoScreen(*m_window);
     addShortcuts();
