@@ -297,6 +297,8 @@ void SonveraAppDelegate::launch(const QString &folder, const QStringList &argume
         UserDefaults::follow({UserDefaults::isTrashcanEnabled, UserDefaults::defaultActionAtPlaybackEnd,
                                  UserDefaults::screenSleepType},
             [this] { applySettings(); }));
+    m_observations.push_back(m_coordinator->observe(
+        RecordingAudioManager::runningKey, [this](const Change &) { keepScreenOn(); }));
     m_observations.push_back(Defaults::standard().follow(KTUILogsViewController::settingsKeys(),
         KTUILogsViewController::updateLoggingForDefaultSettingsIdentifiers));
     // That also deletes sent memos whose time is over.
@@ -565,8 +567,14 @@ void SonveraAppDelegate::applySettings() {
     KTNSFileManagerTrash::defaultManager()->setTrashEnabled(UserDefaults::isTrashcanEnabled());
     m_coordinator->setActionAtPlaybackEnd(
         RecordingAudioManager::ActionAtPlaybackEnd(UserDefaults::defaultActionAtPlaybackEnd()));
+    keepScreenOn();
+}
+
+void SonveraAppDelegate::keepScreenOn() {
+    const bool isInUse =
+        QGuiApplication::applicationState() == Qt::ApplicationActive || m_coordinator->isRunning();
     KTUIIdleTimerManager::sharedManager()->setDefaultTimerEnabled(
-        UserDefaults::screenSleepType() == ScreenStaysOn);
+        isInUse && UserDefaults::screenSleepType() == ScreenStaysOn);
 }
 
 void SonveraAppDelegate::serveMemos() {
@@ -614,6 +622,7 @@ void SonveraAppDelegate::makeWindow() {
     m_window->setRootViewController(m_screens->rootViewController());
     QObject::connect(qApp, &QGuiApplication::applicationStateChanged, m_window.get(),
         whileAlive(this, [](SonveraAppDelegate &self, Qt::ApplicationState state) {
+            self.keepScreenOn();
             if (state != Qt::ApplicationActive)
                 self.didLeaveFront();
         }));

@@ -49,6 +49,8 @@ private:
     /// When the lock is open, and unless that would end a recording.
     void showMemo(std::function<void()> show);
     void applySettings();
+    /// Where the user wants that: only while the program is in front, plays or records.
+    void keepScreenOn();
     void serveMemos();
     /// Behind another program's window, the system may end this one without a word.
     void didLeaveFront();
