@@ -17,6 +17,7 @@
 #include "Platform/Linux/FileDialogs.h"
 #include "Platform/Linux/FreedMemory.h"
 #include "Platform/Linux/LifecycleMonitor.h"
+#include "Platform/Linux/ScreenKeyboard.h"
 #include "Platform/Linux/SilentBus.h"
 #include "Platform/Linux/SingleInstance.h"
 #include "Platform/Linux/X11Desktop.h"
@@ -120,6 +121,7 @@ int main(int argc, char **argv) {
     Theme::followDesktop();
     FileDialogs::askPortal();
     DesktopMail::askPortal();
+    ScreenKeyboard::follow();
     KTUIImageUtilities::allowLargePictures();
     QApplication::setWindowIcon(QIcon(Bundle::mainBundle()->pathForResource(u"icon"_s, u"svg"_s)));
 

@@ -1,0 +1,68 @@
+#include "Platform/Linux/ScreenKeyboard.h"
+
+#include "Platform/Linux/DBusSignal.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+
+#include <gio/gio.h>
+
+namespace {
+bool isText(const QWidget *widget) {
+    return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
+}
+
+/// Phones turn it off for whoever has another keyboard.
+bool isTurnedOff() {
+    constexpr const char *group = "org.gnome.desktop.a11y.applications";
+    auto *groups = g_settings_schema_source_get_default();
+    g_autoptr(GSettingsSchema) known =
+        groups ? g_settings_schema_source_lookup(groups, group, true) : nullptr;
+    g_autoptr(GSettings) settings = known ? g_settings_new(group) : nullptr;
+    return settings && !g_settings_get_boolean(settings, "screen-keyboard-enabled");
+}
+
+void setVisible(bool isVisible) {
+    const QString service = u"sm.puri.OSK0"_s;
+    if (!isTurnedOff())
+        callDBus(QDBusConnection::sessionBus(), service, u"/sm/puri/OSK0"_s, service, u"SetVisible"_s,
+            {isVisible});
+}
+
+/// The user may have hidden it, while the text kept the focus.
+class TapWatch : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override {
+        if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonRelease)
+            return false;
+        const QPointF place = static_cast<QMouseEvent *>(event)->globalPosition();
+        if (event->type() == QEvent::MouseButtonPress) {
+            m_pressed = place;
+            return false;
+        }
+        const QWidget *focused = QApplication::focusWidget();
+        // A finger that scrolls only reads.
+        const bool isTap = (place - m_pressed).manhattanLength() < QApplication::startDragDistance();
+        if (isTap && isText(focused) && watched->isWidgetType() &&
+            (watched == focused || focused->isAncestorOf(static_cast<QWidget *>(watched))))
+            setVisible(true);
+        return false;
+    }
+
+private:
+    QPointF m_pressed;
+};
+} // namespace
+
+void ScreenKeyboard::follow() {
+    if (!QGuiApplication::platformName().startsWith(u"wayland"))
+        return;
+    QObject::connect(qApp, &QApplication::focusChanged, qApp, [](const QWidget *before, const QWidget *now) {
+        if (isText(now) != isText(before))
+            setVisible(isText(now));
+    });
+    qApp->installEventFilter(new TapWatch(qApp));
+}
