@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Accounts/KTACAccountTypeSecurityScopedURL.h"
 #include "Platform/Interface/ViewController.h"
+#include "Platform/Linux/FileDialogs.h"
 
 #include <QFileDialog>
 
@@ -10,7 +11,6 @@ void KTACAccountLinkerSecurityScopedURL::presentLinkingControllerFromViewControl
     beginLinking(controller, completion);
     auto *dialog = new QFileDialog(controller ? controller->view()->window() : nullptr);
     m_dialog = dialog;
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
     QObject::connect(dialog, &QFileDialog::fileSelected, [self = sharedFrom(this)](const QString &path) {
@@ -20,7 +20,7 @@ void KTACAccountLinkerSecurityScopedURL::presentLinkingControllerFromViewControl
     });
     QObject::connect(dialog, &QFileDialog::rejected,
         [self = sharedFrom(this)] { self->endLinking(false, Error::cocoa(CocoaError::UserCancelled)); });
-    dialog->open();
+    FileDialogs::show(dialog);
 }
 
 void KTACAccountLinkerSecurityScopedURL::linkingDidEnd() {

@@ -3,6 +3,7 @@
 #include "Platform/Linux/DBusSignal.h"
 
 #include <QCoreApplication>
+#include <QDialog>
 #include <QRegularExpression>
 
 #include <gio/gio.h>
@@ -47,6 +48,11 @@ void FileDialogs::askPortal() {
             // Qt's theme would take the missing answer for a dialog that was closed.
             QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs, !version.isValid());
         });
+}
+
+void FileDialogs::show(QDialog *dialog) {
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->show();
 }
 
 void FileDialogs::closePortalDialogs() {

@@ -7,6 +7,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Linux/FileDialogs.h"
 #include "Sonvera/Navigation/BottomLayoutGuide.h"
 
 #include <QFileDialog>
@@ -19,7 +20,6 @@ constexpr int LongestEdge = 2048;
 
 QFileDialog *pictureDialog(ViewController &screen, QFileDialog::AcceptMode mode) {
     auto *dialog = new QFileDialog(screen.view()->window());
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setAcceptMode(mode);
     dialog->setDirectory(QStandardPaths::writableLocation(QStandardPaths::PicturesLocation));
     return dialog;
@@ -52,7 +52,7 @@ void savePicture(const Bookmark::Pointer &bookmark, ViewController &screen) {
                 MainLoop::shared().post([error, presenter] { showActivityFailure(error, presenter.lock()); });
             });
         });
-    dialog->open();
+    FileDialogs::show(dialog);
 }
 } // namespace
 
@@ -115,5 +115,5 @@ void choosePictureFile(ViewController &screen, std::function<void(const QByteArr
                 });
             });
         });
-    dialog->open();
+    FileDialogs::show(dialog);
 }

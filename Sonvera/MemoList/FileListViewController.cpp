@@ -11,6 +11,7 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/NotificationCenter.h"
+#include "Platform/Linux/FileDialogs.h"
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/ArrivingMemos.h"
@@ -613,7 +614,6 @@ void FileListViewController::fillAddMenu(QMenu &menu) {
 
 void FileListViewController::chooseFiles(const QString &folder) {
     auto *dialog = new QFileDialog(view()->window(), localizedText(u"Add-Title"_s), folder);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFiles);
     QStringList patterns;
     for (const QString &extension : MemoFormats::recognizedFileExtensions())
@@ -625,7 +625,7 @@ void FileListViewController::chooseFiles(const QString &folder) {
             files << Url::fromFilePath(name, false);
         MemoImport::importFiles(list, files, MemoImport::showFirst);
     });
-    dialog->open();
+    FileDialogs::show(dialog);
 }
 
 void FileListViewController::copyRow(TableView *, const IndexPath &path) {

@@ -8,6 +8,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Url.h"
+#include "Platform/Linux/FileDialogs.h"
 
 #include <QClipboard>
 #include <QFileDialog>
@@ -92,7 +93,6 @@ void save(const QList<Url> &files, const QString &target, const std::shared_ptr<
 void askWhereToSave(const QList<Url> &files, QWidget *view, const std::shared_ptr<ViewController> &presenter,
     const Kept &kept) {
     auto *dialog = new QFileDialog(view ? view->window() : nullptr);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setDirectory(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
     if (files.size() == 1) {
         dialog->setAcceptMode(QFileDialog::AcceptSave);
@@ -103,7 +103,7 @@ void askWhereToSave(const QList<Url> &files, QWidget *view, const std::shared_pt
     QObject::connect(dialog, &QFileDialog::fileSelected,
         [files, presenter = std::weak_ptr(presenter), kept](
             const QString &target) { save(files, target, presenter.lock(), kept); });
-    dialog->open();
+    FileDialogs::show(dialog);
 }
 
 } // namespace
