@@ -128,6 +128,8 @@ void SearchBar::resizeEvent(QResizeEvent *event) {
 }
 
 void SearchBar::keyPressEvent(QKeyEvent *event) {
+    if (const auto delegate = event->key() == Qt::Key_Down ? m_delegate.lock() : nullptr)
+        return delegate->searchBarSearch(this);
     if (event->key() != Qt::Key_Escape || (!m_field->isEditing() && text().isEmpty()))
         return QWidget::keyPressEvent(event);
     const QPointer self(this);

@@ -13,7 +13,7 @@ public:
     virtual void searchBarDidEndEditing(SearchBar *) {}
     virtual void searchBarTextDidChange(SearchBar *, const QString & /*text*/) {}
     virtual void searchBarSelectedScopeDidChange(SearchBar *, int /*index*/) {}
-    /// Return was pressed.
+    /// Return or Down was pressed: the user goes on to what was found.
     virtual void searchBarSearch(SearchBar *) {}
     /// Escape was pressed; the text has been cleared.
     virtual void searchBarCancel(SearchBar *) {}

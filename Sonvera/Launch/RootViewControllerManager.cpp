@@ -133,6 +133,10 @@ void RootViewControllerManager::showDetail() {
     m_isFilled = false;
     m_hasChosen = true;
     m_isInList = false;
+    // The list shows it, too.
+    const auto &search = m_memos->searchController();
+    if (search->isActive() && !m_memos->indexPathOfElement(variantOf(m_detail->recording())).isValid())
+        search->setText({});
     if (m_columns->isCollapsed())
         m_listNavigation->push(m_detail);
     else

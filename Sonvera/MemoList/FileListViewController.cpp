@@ -116,7 +116,14 @@ void FileListViewController::init(
         const auto *bar = m_search->searchBar();
         const auto shown = found ? std::optional(std::pair(bar->text(), bar->selectedScope())) : std::nullopt;
         const bool isSame = std::exchange(m_shownSearch, shown) == shown;
-        found ? showSearchElements(*found, isSame) : dismissSearch();
+        if (found) {
+            showSearchElements(*found, isSame);
+            if (!isSame)
+                tableView()->goOnFrom({0, 0});
+        } else {
+            dismissSearch();
+            showMemo(m_loaded);
+        }
         // Once typing rests.
         constexpr double RestSeconds = 1;
         if (!found)
@@ -180,7 +187,7 @@ void FileListViewController::viewDidLoad() {
         [this] { deleteRecordings(selectedElementsArray()); });
 
     m_search->setLayoutHandler([this] { layOut(); });
-    m_search->setCancelHandler([this] { tableView()->setFocus(Qt::TabFocusReason); });
+    m_search->setLeaveHandler([this] { tableView()->setFocus(Qt::TabFocusReason); });
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
              RecordingAudioManager::modeKey})
         m_observations.push_back(

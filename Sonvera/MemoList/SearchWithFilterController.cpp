@@ -121,8 +121,7 @@ void SearchWithFilterController::search() {
 
 void SearchWithFilterController::searchBarCancel(SearchBar *) {
     search();
-    if (m_cancelHandler)
-        m_cancelHandler();
+    leave();
 }
 
 // The filter

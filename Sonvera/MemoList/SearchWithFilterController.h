@@ -21,8 +21,9 @@ public:
     KTUIAdvancedSearchBar *makeSearchBar();
     /// Called when the bar has become higher or lower, or typing there begins or ends.
     void setLayoutHandler(std::function<void()> handler) { m_layoutHandler = std::move(handler); }
-    /// Called when Escape has ended the search: the keyboard needs another place.
-    void setCancelHandler(std::function<void()> handler) { m_cancelHandler = std::move(handler); }
+    /// Called when the keyboard has to go to the list: to what was found, or because Escape has ended the
+    /// search.
+    void setLeaveHandler(std::function<void()> handler) { m_leaveHandler = std::move(handler); }
     KTUIAdvancedSearchBar *searchBar() const { return m_bar; }
     bool isActive() const { return m_isActive; }
     void setText(const QString &text);
@@ -33,6 +34,7 @@ public:
     void searchBarDidEndEditing(SearchBar *) override { layOut(); }
     void searchBarTextDidChange(SearchBar *, const QString &) override { search(); }
     void searchBarSelectedScopeDidChange(SearchBar *, int) override { search(); }
+    void searchBarSearch(SearchBar *) override { leave(); }
     void searchBarCancel(SearchBar *) override;
 
     void valueSelectorControllerDidSelectValue(
@@ -41,6 +43,10 @@ public:
 
 private:
     void chooseTag();
+    void leave() const {
+        if (m_leaveHandler)
+            m_leaveHandler();
+    }
     void layOut() const {
         if (m_layoutHandler)
             m_layoutHandler();
@@ -48,7 +54,7 @@ private:
 
     RecordingList::Pointer m_list;
     Handler m_handler;
-    std::function<void()> m_layoutHandler, m_cancelHandler;
+    std::function<void()> m_layoutHandler, m_leaveHandler;
     QPointer<KTUIAdvancedSearchBar> m_bar;
     KTNSProgress::Pointer m_progress;
     bool m_isActive = false;

@@ -202,6 +202,31 @@ TEST_F(RootViewControllerManagerTest, ANewMemoComesIntoViewInTheListOnly) {
     EXPECT_TRUE(question->message().contains(u"“Shown”")) << qPrintable(question->message());
 }
 
+TEST_F(RootViewControllerManagerTest, ASearchHidesNothingThatIsOpened) {
+    const auto talk = model.newMemo(u"Talk"_s);
+    for (int i = 0; i < 20; ++i)
+        model.newMemo();
+    screens->memosDidLoad();
+    const auto *rows = window->findChild<TableView *>();
+    const auto search = [&] {
+        screens->beginSearch(u"talk"_s);
+        return model.wait([&] { return rows->numberOfRows(0) == 1; });
+    };
+    ASSERT_TRUE(search());
+    screens->presentRecordingAndStartPlaying(talk, false);
+    settle();
+    EXPECT_EQ(rows->numberOfRows(0), 1) << "it's among what was found";
+    screens->beginSearch();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Backspace);
+    settle();
+    EXPECT_TRUE(rows->visibleRows().contains(IndexPath{0, 20}));
+    ASSERT_TRUE(search());
+    screens->presentNewRecordingAndStartRecording(false);
+    settle();
+    EXPECT_TRUE(rows->visibleRows().contains(IndexPath{0, 0}));
+    EXPECT_EQ(rows->numberOfRows(0), 22);
+}
+
 TEST_F(RootViewControllerManagerTest, TheFirstScreenShowsTheKeyboardsPlaceOnlyToWhoUsesIt) {
     screens->memosDidLoad();
     screens->focusStart();

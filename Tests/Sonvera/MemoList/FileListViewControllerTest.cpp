@@ -540,6 +540,20 @@ TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
     search->setFocus(Qt::TabFocusReason);
     QTest::keyClick(search, Qt::Key_Escape);
     EXPECT_TRUE(screen->tableView()->hasFocus());
+
+    // To what was found.
+    recorded(u"Other"_s);
+    for (const auto key : {Qt::Key_Return, Qt::Key_Down}) {
+        coordinator->setRecording(nullptr);
+        search->setFocus(Qt::TabFocusReason);
+        search->clear();
+        QTest::keyClicks(search, "tal");
+        ASSERT_TRUE(wait([&] { return titles() == QStringList{u"Talk"_s}; }));
+        QTest::keyClick(search, key);
+        screens->calls.clear();
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(screens->calls, QStringList{u"show Talk"_s});
+    }
 }
 
 TEST_F(FileListViewControllerTest, OthersGetACopy) {
