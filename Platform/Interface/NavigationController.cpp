@@ -318,17 +318,20 @@ void NavigationController::settle() {
     const auto leaving = std::exchange(m_leaving, nullptr);
     if (leaving) {
         if (leaving->isViewLoaded()) {
-            QWidget *focused = QApplication::focusWidget();
-            // The next screen is there to be used, also when a button of the bar has led to it.
-            const bool hadFocus = focused && (leaving->view()->isAncestorOf(focused) ||
-                                                 (m_bar && m_bar->isAncestorOf(focused)));
+            QWidget *focused = leaving->view()->window()->focusWidget();
+            const bool isGone = leaving->parentViewController().get() != this;
+            // The next screen is there to be used, also when a button of the bar has led to it, or a text
+            // field has ended its editing first.
+            const bool hadFocus = focused ? leaving->view()->isAncestorOf(focused) ||
+                                                (m_bar && m_bar->isAncestorOf(focused))
+                                          : isGone;
             const bool wasShown = showsFocus(focused);
-            if (hadFocus)
+            if (hadFocus && focused)
                 focused->clearFocus();
             leaving->view()->hide();
             if (hadFocus && m_shown)
                 m_shown->view()->setFocus(wasShown ? Qt::TabFocusReason : Qt::PopupFocusReason);
-            if (leaving->parentViewController().get() != this)
+            if (isGone)
                 leaving->view()->setParent(nullptr);
         }
         leaving->endAppearanceChange();

@@ -232,8 +232,8 @@ void Presentation::end(End how, bool animated, std::function<void()> completion)
 
 void Presentation::focusBeneath(std::shared_ptr<ViewController> screen) {
     QWidget *next = m_focusBefore;
-    // Another screen may have come there meanwhile.
-    if (screen && (!next || next == m_window || !next->isVisibleTo(m_window))) {
+    // Another screen may have come there meanwhile, or the button that was pressed rests.
+    if (screen && (!next || next == m_window || !next->isVisibleTo(m_window) || !next->isEnabled())) {
         for (auto inside = screen->seenChildren(); !inside.isEmpty(); inside = screen->seenChildren())
             screen = inside.first();
         next = screen->view();

@@ -479,6 +479,12 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
 
 void FileListViewController::updateSelectionUINow() {
     KTUISelectableTableView::updateSelectionUINow();
+    // The keyboard stays with the list when its buttons rest.
+    const QWidget *focused = QApplication::focusWidget();
+    if (selectionCount() == 0 && focused &&
+        std::ranges::any_of(navigationItem()->toolbarItems(),
+            [focused](const auto &item) { return item->view() == focused; }))
+        focusList();
     m_deleteItem->setEnabled(selectionCount() > 0);
     const bool isOpenForRecording = m_coordinator->isOpenForRecording();
     // That waits for the recording's end, which a mail's sheet would cover.

@@ -236,6 +236,17 @@ TEST_F(SendScreenTest, KeepsWhatWasEntered) {
     EXPECT_EQ(selector->titleString(), "Walk");
 }
 
+TEST_F(SendScreenTest, TheKeyboardComesBackFromATextsOwnScreen) {
+    open({"Talk"});
+    for (const auto key : {Qt::Key_Escape, Qt::Key_Return}) {
+        choose({1, 0});
+        settle();
+        QTest::keyClick(QApplication::focusWidget(), key);
+        settle();
+        EXPECT_EQ(QApplication::focusWidget(), selector->tableView());
+    }
+}
+
 TEST_F(SendScreenTest, ChoosesTheDefaultDestination) {
     const auto account = KTACAccount::accountWithAccountTypeIdentifier(KTACAccountTypeIdentifierWebDAV);
     account->setTitle("Home server");

@@ -14,6 +14,7 @@
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "Sonvera/Navigation/BottomLayoutGuide.h"
 #include "Sonvera/Sending/SendRecordingsViewController.h"
+#include "Sonvera/Sending/SendScreen.h"
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
@@ -529,6 +530,51 @@ TEST_F(RootViewControllerManagerTest, TellsOnceForEachCauseThatRecordingsArentSe
         EXPECT_FALSE(alertAfterSending());
     }
     UserDefaults::setDefaultSendServerDescription({});
+    RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAllThatWasChosenIsSent) {
+    struct Sending : ViewController, SendScreen {
+        void setRecordings(const QList<Recording::Pointer> &recordings) override {
+            recordings.first()->setUploadProgress(KTNSProgress::progress());
+        }
+    };
+    const QString name = u"KTUISendSelectorViewController"_s;
+    ClassRegistry::shared().add(
+        name, [] { return make<Sending>(); }, KTUIControllerPurpose);
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    const auto memo = screens->presentNewRecordingAndStartRecording(true);
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    settle(1);
+    screens->toggleRecording();
+    screens->detailViewController()->setRecording(nullptr);
+    ASSERT_TRUE(model.wait([&] { return !memo->hasReadPreventingProgress(); }));
+    auto *list = window->findChild<TableView *>();
+    for (const bool isSheetOpen : {true, false}) {
+        SCOPED_TRACE(isSheetOpen);
+        list->setFocus(Qt::TabFocusReason);
+        QTest::keyClick(list, Qt::Key_A, Qt::ControlModifier);
+        settle();
+        for (auto *control : window->findChildren<Control *>())
+            if (control->isVisible() && control->accessibleName() == u"Send"_s && !list->isAncestorOf(control))
+                control->setFocus(Qt::TabFocusReason);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        settle();
+        ASSERT_TRUE(memo->uploadProgress());
+        const auto sent = [&] {
+            memo->uploadProgress()->setProgressFinishedWithError();
+            settle();
+        };
+        if (isSheetOpen)
+            sent();
+        screens->rootViewController()->dismiss();
+        settle();
+        if (!isSheetOpen)
+            sent();
+        EXPECT_TRUE(list->hasFocus());
+    }
+    ClassRegistry::shared().remove(name, KTUIControllerPurpose);
     RootScreens::setShared(nullptr);
 }
 
