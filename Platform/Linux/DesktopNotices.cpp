@@ -88,6 +88,10 @@ void DesktopNotices::close(quint32 number) {
     call(u"CloseNotification"_s, {number});
 }
 
+bool DesktopNotices::isShown(quint32 number) {
+    return ownNotices().contains(number);
+}
+
 void DesktopNotices::askForService(const std::function<void(bool)> &answer) {
     call(
         u"GetCapabilities"_s, {}, [answer](const QVariant &capabilities) { answer(capabilities.isValid()); });

@@ -23,6 +23,8 @@ struct Notice {
 /// Answers the notice's number, 0 when no service could take it.
 void show(const Notice &notice, const std::function<void(quint32 number)> &shown = {});
 void close(quint32 number);
+/// Until the user closes or opens it, or the service gives it up.
+bool isShown(quint32 number);
 void askForService(const std::function<void(bool isThere)> &answer);
 
 } // namespace DesktopNotices

@@ -16,6 +16,8 @@ const QString staysKey = u"stays"_s;
 
 /// Seconds. The loop's clock stands still while the machine sleeps, and the user may set the wall clock.
 constexpr double longestWait = 60;
+/// Of notices that stay: GNOME drops the earlier ones.
+constexpr qsizetype mostAtOnce = 3;
 
 } // namespace
 
@@ -88,21 +90,30 @@ void NoticeSchedule::settle() {
     }
     if (handler)
         handler();
-    Notices ready;
+    Notices ready, together;
     std::optional<Date> next;
     {
         const std::lock_guard lock(monitor());
+        for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown)
+            if (shown->notice.staysUntilClosed && DesktopNotices::isShown(shown->number))
+                together.insert(shown.key(), shown->notice);
         for (auto notice = m_waiting.cbegin(); notice != m_waiting.cend(); ++notice) {
             next = next ? std::min(*next, notice->date) : notice->date;
-            if (notice->date <= now &&
-                m_beingShown.value(notice.key(), Date::distantPast()) != notice->date) {
+            if (notice->date > now)
+                continue;
+            if (notice->staysUntilClosed)
+                together.insert(notice.key(), *notice);
+            if (m_beingShown.value(notice.key(), Date::distantPast()) != notice->date) {
                 m_beingShown.insert(notice.key(), notice->date);
                 ready.insert(notice.key(), *notice);
             }
         }
     }
+    const auto staying = [](const auto &entry) { return entry->staysUntilClosed; };
+    if (together.size() > mostAtOnce && ready.removeIf(staying) > 0)
+        show(together);
     for (auto notice = ready.cbegin(); notice != ready.cend(); ++notice)
-        show(notice.key(), *notice);
+        show({{notice.key(), *notice}});
     if (!next) {
         m_timer.invalidate();
         return;
@@ -113,48 +124,71 @@ void NoticeSchedule::settle() {
         whileAlive(this, &NoticeSchedule::settle));
 }
 
-void NoticeSchedule::show(const QString &identifier, const ScheduledNotice &notice) {
+void NoticeSchedule::show(const Notices &notices) {
+    QList<ScheduledNotice> latestFirst = notices.values();
+    std::ranges::sort(latestFirst, std::ranges::greater(), &ScheduledNotice::date);
     quint32 replaced = 0;
     QString openTitle;
-    std::function<NoticeText(const ScheduledNotice &)> textHandler;
+    std::function<NoticeText(const QList<ScheduledNotice> &)> textHandler;
     {
         const std::lock_guard lock(monitor());
-        replaced = m_shown.value(identifier);
+        for (auto notice = notices.cbegin(); notice != notices.cend(); ++notice)
+            replaced = std::max(replaced, m_shown.value(notice.key()).number);
+        // What stands for others stays for them.
+        if (notices.size() == 1 && numberOfShown(replaced) > 1)
+            replaced = 0;
         openTitle = m_openTitle;
         textHandler = m_textHandler;
     }
     const auto self = sharedFrom(this);
-    const auto [summary, body] = textHandler ? textHandler(notice) : NoticeText{notice.text};
-    DesktopNotices::show({summary, body, replaced, notice.staysUntilClosed, openTitle,
-                             [self, userInfo = notice.userInfo] {
-                                 std::function<void(const QVariantMap &)> handler;
+    const auto [summary, body] =
+        textHandler ? textHandler(latestFirst) : NoticeText{latestFirst.first().text};
+    DesktopNotices::show({summary, body, replaced, latestFirst.first().staysUntilClosed, openTitle,
+                             [self, latestFirst] {
+                                 std::function<void(const QList<ScheduledNotice> &)> handler;
                                  {
                                      const std::lock_guard lock(self->monitor());
                                      handler = self->m_openHandler;
                                  }
                                  if (handler)
-                                     handler(userInfo);
+                                     handler(latestFirst);
                              }},
-        [self, identifier, date = notice.date](quint32 number) { self->wasShown(identifier, date, number); });
+        [self, notices](quint32 number) { self->wasShown(notices, number); });
 }
 
-void NoticeSchedule::wasShown(const QString &identifier, Date date, quint32 number) {
+void NoticeSchedule::wasShown(const Notices &notices, quint32 number) {
     {
         const std::lock_guard lock(monitor());
-        if (m_beingShown.value(identifier) == date)
-            m_beingShown.remove(identifier);
+        for (auto notice = notices.cbegin(); notice != notices.cend(); ++notice) {
+            const QString &identifier = notice.key();
+            if (m_beingShown.value(identifier) == notice->date)
+                m_beingShown.remove(identifier);
+            if (number == 0)
+                continue;
+            const Shown before = m_shown.value(identifier);
+            const auto current = m_waiting.constFind(identifier);
+            if (current != m_waiting.constEnd() && current->date == notice->date)
+                m_waiting.erase(current);
+            else if (before.number == 0 || before.notice.date != notice->date)
+                continue; // Cancelled while it was on its way.
+            m_shown.insert(identifier, {*notice, number});
+            closeUnused(before.number);
+        }
         if (number == 0)
             return;
-        const auto current = m_waiting.constFind(identifier);
-        if (current != m_waiting.constEnd() && current->date == date) {
-            m_waiting.erase(current);
-            m_shown.insert(identifier, number);
-        } else {
-            // Cancelled while it was on its way.
-            MainLoop::shared().post([number] { DesktopNotices::close(number); });
-        }
+        closeUnused(number);
     }
     update();
+}
+
+qsizetype NoticeSchedule::numberOfShown(quint32 number) const {
+    return std::count_if(
+        m_shown.begin(), m_shown.end(), [&](const Shown &shown) { return shown.number == number; });
+}
+
+void NoticeSchedule::closeUnused(quint32 number) {
+    if (number != 0 && numberOfShown(number) == 0)
+        MainLoop::shared().post([number] { DesktopNotices::close(number); });
 }
 
 void NoticeSchedule::add(const QString &identifier, const ScheduledNotice &notice) {
@@ -162,15 +196,12 @@ void NoticeSchedule::add(const QString &identifier, const ScheduledNotice &notic
 }
 
 void NoticeSchedule::cancel(const QString &identifier) {
-    quint32 shown = 0;
     bool wasWaiting = false;
     {
         const std::lock_guard lock(monitor());
-        shown = m_shown.take(identifier);
+        closeUnused(m_shown.take(identifier).number);
         wasWaiting = m_waiting.remove(identifier);
     }
-    if (shown != 0)
-        MainLoop::shared().post([shown] { DesktopNotices::close(shown); });
     if (wasWaiting)
         update();
 }
@@ -196,12 +227,13 @@ void NoticeSchedule::setUpdateHandler(std::function<void()> handler) {
     update();
 }
 
-void NoticeSchedule::setTextHandler(std::function<NoticeText(const ScheduledNotice &)> handler) {
+void NoticeSchedule::setTextHandler(std::function<NoticeText(const QList<ScheduledNotice> &)> handler) {
     const std::lock_guard lock(monitor());
     m_textHandler = std::move(handler);
 }
 
-void NoticeSchedule::setOpenHandler(const QString &title, std::function<void(const QVariantMap &)> handler) {
+void NoticeSchedule::setOpenHandler(
+    const QString &title, std::function<void(const QList<ScheduledNotice> &)> handler) {
     const std::lock_guard lock(monitor());
     m_openTitle = title;
     m_openHandler = std::move(handler);

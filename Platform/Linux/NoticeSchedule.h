@@ -29,7 +29,8 @@ struct NoticeText {
 /// Notices that wait for their dates, each known by an identifier.
 ///
 /// They are kept on disk until the desktop's notification service has taken them: one that came due while the
-/// program was closed appears at its next start. Any thread may use it.
+/// program was closed appears at its next start. Of those that stay until they're closed, desktops may keep
+/// only the latest few: where there are more, one notice stands for all. Any thread may use it.
 class NoticeSchedule : public Object {
 public:
     using Notices = QHash<QString, ScheduledNotice>;
@@ -51,29 +52,40 @@ public:
     void setUpdateHandler(std::function<void()> handler);
     /// Has it called soon, once for many times.
     void update();
+    // Of several notices, for the one that stands for them, the latest comes first.
     /// Asked on the main thread, when a notice is shown, for what it says instead of its text.
-    void setTextHandler(std::function<NoticeText(const ScheduledNotice &)> handler);
+    void setTextHandler(std::function<NoticeText(const QList<ScheduledNotice> &)> handler);
     /// What opening a notice is called, and who hears of it on the main thread. Notices that are shown before
     /// that can't be opened.
-    void setOpenHandler(const QString &title, std::function<void(const QVariantMap &userInfo)> handler);
+    void setOpenHandler(
+        const QString &title, std::function<void(const QList<ScheduledNotice> &opened)> handler);
 
 private:
     static QString filePath();
     void save();
     void settle();
-    void show(const QString &identifier, const ScheduledNotice &notice);
-    void wasShown(const QString &identifier, Date date, quint32 number);
+    /// As one.
+    void show(const Notices &notices);
+    void wasShown(const Notices &notices, quint32 number);
+    // With the monitor held.
+    /// How many notices the service's one with this number stands for.
+    qsizetype numberOfShown(quint32 number) const;
+    void closeUnused(quint32 number);
 
     // Guarded by the monitor.
     Notices m_waiting;
     /// The dates of those that are on their way to the service.
     QHash<QString, Date> m_beingShown;
-    /// The service's numbers of what it shows.
-    QHash<QString, quint32> m_shown;
+    struct Shown {
+        ScheduledNotice notice;
+        /// The service's; several notices may share it.
+        quint32 number = 0;
+    };
+    QHash<QString, Shown> m_shown;
     std::function<void()> m_updateHandler;
-    std::function<NoticeText(const ScheduledNotice &)> m_textHandler;
+    std::function<NoticeText(const QList<ScheduledNotice> &)> m_textHandler;
     QString m_openTitle;
-    std::function<void(const QVariantMap &)> m_openHandler;
+    std::function<void(const QList<ScheduledNotice> &)> m_openHandler;
     bool m_isSettling = false;
 
     std::shared_ptr<DispatchQueue> m_savingQueue;

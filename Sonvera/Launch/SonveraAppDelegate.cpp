@@ -764,8 +764,11 @@ void SonveraAppDelegate::startAutoRecord() {
     m_screens->presentRecordingAndStartRecording(memo, false);
 }
 
-void SonveraAppDelegate::noticeWasOpened(const QVariantMap &userInfo) {
+void SonveraAppDelegate::noticeWasOpened(const QList<ScheduledNotice> &opened) {
     m_window->bringToFront();
+    if (opened.size() > 1)
+        return showMemo([this] { m_screens->showMemoList(); });
+    const QVariantMap &userInfo = opened.first().userInfo;
     if (KTSCommandDoSetNotification::executeActionInNotification(userInfo, {m_screens->rootViewController()}))
         return;
     if (const auto memo = m_list->recordingForUid(NotificationManager::uidFromUserInfo(userInfo)))

@@ -7,6 +7,7 @@
 
 class ApplicationLock;
 class RootViewControllerManager;
+struct ScheduledNotice;
 struct UserActivity;
 
 /// The running application: its launch, its window, its end, and all that is opened in it. Main thread only.
@@ -45,7 +46,7 @@ private:
     void keepNotes();
     void goOnWithTransfers(int attempt = 1);
     void importFiles(const QList<Url> &files);
-    void noticeWasOpened(const QVariantMap &userInfo);
+    void noticeWasOpened(const QList<ScheduledNotice> &opened);
     /// When the lock is open, and unless that would end a recording.
     void showMemo(std::function<void()> show);
     void applySettings();

@@ -46,14 +46,20 @@ const NotificationManager::Pointer &NotificationManager::sharedManager() {
 void NotificationManager::init(const std::shared_ptr<NoticeSchedule> &notices) {
     m_notices = notices;
     m_notices->setUpdateHandler(whileAlive(this, &NotificationManager::updateBadge));
-    m_notices->setTextHandler([](const ScheduledNotice &notice) {
-        if (uidFromUserInfo(notice.userInfo).isNull())
-            return withFirstSentenceApart(notice.text);
-        // It's a memo's title, and stays on the desktop, for whoever passes by.
+    m_notices->setTextHandler([](const QList<ScheduledNotice> &notices) {
+        if (uidFromUserInfo(notices.first().userInfo).isNull())
+            return withFirstSentenceApart(notices.first().text);
+        // These are memos' titles, and stay on the desktop, for whoever passes by.
         const bool isSecret = !KTNSLockCodesManager::sharedManager()
                                    ->lockCodeForCodeKey(KTUILockViewControllerCodeKey)
                                    .isEmpty();
-        return NoticeText{isSecret ? localizedText(u"Notification-Reminder"_s) : notice.text};
+        QStringList titles;
+        for (const ScheduledNotice &notice : notices)
+            titles << notice.text;
+        if (titles.size() > 1)
+            return NoticeText{format(localizedText(u"Notification-Reminders"_s), qint64(titles.size())),
+                isSecret ? QString() : titles.join(u", "_s)};
+        return NoticeText{isSecret ? localizedText(u"Notification-Reminder"_s) : titles.first()};
     });
 }
 

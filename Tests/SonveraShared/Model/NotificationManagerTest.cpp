@@ -104,8 +104,8 @@ TEST(Reminders, AppearAfterARestart) {
         return answer == true;
     };
     QString opened;
-    const auto open = [&](const QVariantMap &userInfo) {
-        opened = NotificationManager::uidFromUserInfo(userInfo);
+    const auto open = [&](const QList<ScheduledNotice> &notices) {
+        opened = NotificationManager::uidFromUserInfo(notices.first().userInfo);
     };
     NoticeSchedule::shared()->setOpenHandler(u"Open"_s, open);
     // Due while no service runs: it isn't lost.
@@ -139,8 +139,8 @@ TEST(Reminders, AppearAfterARestart) {
     EXPECT_EQ(shown.count("summary:"), 1) << shown.constData();
     // Whoever has set a code doesn't want titles read by those who pass by.
     Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_s);
-    make<NotificationManager>(next)->scheduleReminderNotificationWithBody(
-        u"Secret"_s, Date::now().addingSeconds(2), u"S"_s);
+    const auto manager = make<NotificationManager>(next);
+    manager->scheduleReminderNotificationWithBody(u"Secret"_s, Date::now().addingSeconds(2), u"S"_s);
     EXPECT_TRUE(MainLoop::shared().runUntil(
         [&] {
             shown += daemon.readAll();
@@ -158,6 +158,35 @@ TEST(Reminders, AppearAfterARestart) {
         30))
         << shown.constData();
     Defaults::standard().remove(KTUILockViewControllerCodeKey);
+    NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
+    // Desktops may keep only three: a fourth one takes the place of them all.
+    for (const auto &each : {manager, NotificationManager::sharedManager()})
+        for (const QString &uid : {memo->uid(), u"S"_s})
+            each->cancelReminderNotificationWithIdentifier(uid);
+    for (const auto &[title, seconds] :
+        {std::pair(u"One"_s, 1.5), {u"Two"_s, 2.5}, {u"Three"_s, 3.5}, {u"Four"_s, 4.5}})
+        manager->scheduleReminderNotificationWithBody(title, Date::now().addingSeconds(seconds), title);
+    EXPECT_TRUE(MainLoop::shared().runUntil(
+        [&] {
+            shown += daemon.readAll();
+            return shown.contains("Reminders of 4 memos") && shown.contains("Four, Three, Two, One");
+        },
+        30))
+        << shown.constData();
+    const auto displayed = [] {
+        QProcess count;
+        count.start(u"dunstctl"_s, {u"count"_s, u"displayed"_s});
+        count.waitForFinished();
+        return count.readAllStandardOutput().trimmed();
+    };
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
+    // It goes when the last of them has been seen.
+    for (const QString &uid : {u"One"_s, u"Four"_s, u"Two"_s})
+        manager->setIsDue(false, uid, {});
+    MainLoop::shared().runUntil([] { return false; }, 0.5);
+    EXPECT_EQ(displayed(), "1");
+    manager->setIsDue(false, u"Three"_s, {});
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "0"; }, 10));
     for (QProcess *process : {&daemon, &display}) {
         process->terminate();
         process->waitForFinished();
