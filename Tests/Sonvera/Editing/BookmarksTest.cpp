@@ -196,7 +196,10 @@ TEST_F(BookmarksTest, EscapeLeavesOneScreenAfterTheOther) {
     // A press beside leaves all of them, and so does one on the button that has opened them.
     const auto pressButton = [&] { presentBookmarks(coordinator, {.view = root->view()}); };
     const std::pair<std::function<void()>, const char *> ways[] = {
-        {[&] { QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3}); }, "0:05 one!!?"},
+        {[&] {
+             QTest::mouseClick(hands.window->childAt(3, 3), Qt::LeftButton, {}, {3, 3});
+         },
+            "0:05 one!!?"},
         {pressButton, "0:05 one!!??"}};
     for (const auto &[leave, result] : ways) {
         QTest::keyClicks(begin("Import"), "?");

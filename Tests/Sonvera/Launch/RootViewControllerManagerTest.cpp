@@ -557,7 +557,8 @@ TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAllThatWasCho
         QTest::keyClick(list, Qt::Key_A, Qt::ControlModifier);
         settle();
         for (auto *control : window->findChildren<Control *>())
-            if (control->isVisible() && control->accessibleName() == u"Send"_s && !list->isAncestorOf(control))
+            if (control->isVisible() && control->accessibleName() == u"Send"_s &&
+                !list->isAncestorOf(control))
                 control->setFocus(Qt::TabFocusReason);
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
         settle();
