@@ -238,6 +238,8 @@ bool KTUIPopupView::event(QEvent *event) {
 }
 
 void KTUIPopupView::animatePopupVisible(bool isVisible, double seconds) {
+    if (QWidget *focused = QApplication::focusWidget(); isVisible && !this->isVisible())
+        m_text = focused && focused->testAttribute(Qt::WA_InputMethodEnabled) ? focused : nullptr;
     updatePosition();
     m_animation.stop();
     auto *effect = new QGraphicsOpacityEffect(this);
@@ -258,7 +260,11 @@ void KTUIPopupView::animatePopupVisible(bool isVisible, double seconds) {
 void KTUIPopupView::dismiss() {
     if (!isVisible())
         return;
-    if (const QWidget *focused = QApplication::focusWidget(); m_target && focused && isAncestorOf(focused))
+    // The click that closes it does nothing else.
+    if (m_text && m_text->isVisible())
+        m_text->setFocus(Qt::PopupFocusReason);
+    else if (const QWidget *focused = QApplication::focusWidget();
+             m_target && focused && isAncestorOf(focused))
         m_target->setFocus(Qt::PopupFocusReason);
     animatePopupVisible(false);
 }

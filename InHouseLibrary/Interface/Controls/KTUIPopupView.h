@@ -82,6 +82,8 @@ private:
     void dismiss();
 
     QPointer<QWidget> m_content, m_target;
+    /// Which was being written when it opened, if any: that goes on.
+    QPointer<QWidget> m_text;
     InterfaceImage m_popupImage, m_pointingImage;
     Theme::Color m_ground = Theme::Color::Background, m_border = Theme::Color::QuaternaryLabel;
     QPointF m_offset;

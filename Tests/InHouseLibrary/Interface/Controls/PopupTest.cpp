@@ -4,6 +4,7 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QBoxLayout>
+#include <QLineEdit>
 
 namespace {
 
@@ -69,6 +70,23 @@ TEST_F(PopupTest, ABalloonPointsAtTheMiddleOfTheEdge) {
     target->move(500, 400);
     popup->updatePosition();
     EXPECT_EQ(popup->geometry().right(), 500 + 7 - 1);
+}
+
+TEST_F(PopupTest, GivesTheKeyboardBackToATextThatIsBeingWritten) {
+    auto *around = new QWidget;
+    auto *text = new QLineEdit(around), *content = new QLineEdit;
+    auto *target = new QWidget(around);
+    target->move(500, 400);
+    show(around);
+    auto *popup = new KTUIPopupView(window.get());
+    popup->setContentView(content);
+    popup->setPointingToView(target);
+    popup->setDismissOnTouchOutside(true);
+    text->setFocus();
+    popup->animatePopupVisible(true);
+    content->setFocus();
+    QTest::mouseClick(around, Qt::LeftButton);
+    EXPECT_TRUE(text->hasFocus());
 }
 
 TEST_F(PopupTest, AHeldTouchOpensTheBalloonAndGoesOnInIt) {
