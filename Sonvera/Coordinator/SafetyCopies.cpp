@@ -11,6 +11,35 @@
 namespace {
 /// In bytes. With more, what is full is another disk, or a quota.
 constexpr qint64 LeastRoom = 64 << 20;
+/// With less, one copy has to do.
+constexpr qint64 EnoughRoom = 2LL << 30;
+
+qint64 freeRoom() {
+    return FileManager::defaultManager()
+        .attributesOfFileSystem(KTNSFileManagerTrash::defaultManager()->baseURL().path())
+        .value(FileAttribute::systemFreeSize)
+        .toLongLong();
+}
+
+/// Answers how long it was; nothing when there is none besides that one.
+std::optional<qint64> removeOldestBesides(const QString &name) {
+    const auto trash = KTNSFileManagerTrash::defaultManager();
+    const QString folder = trash->baseURL().path();
+    const auto list = trash->recentList();
+    // The trash begins with what came last.
+    const QVariantList items = list->sortedItems();
+    const auto oldest = std::find_if(items.rbegin(), items.rend(), [&](const QVariant &item) {
+        // What the user threw away came from elsewhere.
+        return item != name && trash->originalURLForItemAtURL(trash->localURLForFileName(item.toString()))
+                                       .deletingLastPathComponent()
+                                       .path() == folder;
+    });
+    if (oldest == items.rend())
+        return {};
+    const qint64 size =
+        qint64(KT_sizeOfItemAtURL(trash->baseURL().appendingPathComponent(oldest->toString())));
+    return list->removeItem(*oldest) == NotFound ? std::nullopt : std::optional(size);
+}
 } // namespace
 
 Url SafetyCopies::urlForFileNamed(const QString &name) {
@@ -22,6 +51,13 @@ Url SafetyCopies::urlForFileNamed(const QString &name) {
 
 void SafetyCopies::add(const Url &url) {
     KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(url);
+    // Some disks tell only later that they have more room.
+    for (qint64 room = freeRoom(); room < EnoughRoom;) {
+        const auto removed = removeOldestBesides(url.lastPathComponent());
+        if (!removed)
+            return;
+        room += *removed;
+    }
 }
 
 void SafetyCopies::addLeft(const QString &name) {
@@ -29,7 +65,7 @@ void SafetyCopies::addLeft(const QString &name) {
     const Url url = name.isEmpty() ? Url() : trash->baseURL().appendingPathComponent(name);
     if (url && KT_fileExistsAtURL(url) &&
         !trash->originalURLForItemAtURL(KTNSFileManagerTrash::localURLForFileName(name)))
-        add(url);
+        trash->registerItemAtFileURL(url);
 }
 
 bool SafetyCopies::hasSound(const QString &name) {
@@ -38,22 +74,5 @@ bool SafetyCopies::hasSound(const QString &name) {
 }
 
 bool SafetyCopies::removeOldest() {
-    const auto trash = KTNSFileManagerTrash::defaultManager();
-    const Url folder = trash->baseURL();
-    const qint64 room = FileManager::defaultManager()
-                            .attributesOfFileSystem(folder.path())
-                            .value(FileAttribute::systemFreeSize)
-                            .toLongLong();
-    if (room >= LeastRoom)
-        return false;
-    const auto list = trash->recentList();
-    // The trash begins with what came last.
-    const QVariantList items = list->sortedItems();
-    const auto oldest = std::find_if(items.rbegin(), items.rend(), [&](const QVariant &item) {
-        // What the user threw away came from elsewhere.
-        return trash->originalURLForItemAtURL(trash->localURLForFileName(item.toString()))
-                   .deletingLastPathComponent()
-                   .path() == folder.path();
-    });
-    return oldest != items.rend() && list->removeItem(*oldest) != NotFound;
+    return freeRoom() < LeastRoom && removeOldestBesides({});
 }

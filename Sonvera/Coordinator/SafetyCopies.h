@@ -6,9 +6,10 @@
 namespace SafetyCopies {
 /// Where to put one. Null while the user wants none.
 Url urlForFileNamed(const QString &name);
-/// Once it's whole.
+/// Once it's whole. Where little room is left, the oldest others go.
 void add(const Url &url);
-/// The same for one that a crash has left, if it's still there, by its name in the trash.
+/// For one that a crash has left, if it's still there, by its name in the trash. No other goes: its take may
+/// be lost, too.
 void addLeft(const QString &name);
 /// Whether there is one of that name in the trash, with something in it.
 bool hasSound(const QString &name);

@@ -56,7 +56,8 @@ TEST_F(FailuresTest, SayTheSameEverywhere) {
         int number;
         const char *remedy;
     } failures[] = {
-        {ENOSPC, "The disk is full. Delete something to make room, then go on."},
+        {ENOSPC, "The disk is full. Empty the trash in the settings, under “More”, or delete other files, "
+                 "then go on."},
         {EACCES, "The folder can’t be written to. Check who may change it, and whether its disk is locked."},
         {EROFS, "The folder can’t be written to. Check who may change it, and whether its disk is locked."},
         {ENOLCK, "The file is in use. Close it in other programs, or wait a moment, then try again."},

@@ -41,9 +41,12 @@ TEST_F(FullDiskTest, SafetyCopiesGoBeforeATakeStops) {
     UserDefaults::setTrashcanEnabled(true);
     ASSERT_TRUE(KTNSFileManagerTrash::defaultManager()->registerItemAtFileURL(put(u"Deleted.m4a"_s, 1 << 18),
         MemoFolders::localReferenceURL().appendingPathComponent(u"Deleted.m4a"_s)));
+    for (const QString &name : {u"1.wav"_s, u"2.wav"_s})
+        SafetyCopies::add(put(name, 1000));
     // As a crash leaves one.
     put(u"Older.wav"_s, 1 << 19);
     SafetyCopies::addLeft(u"Older.wav"_s);
+    EXPECT_EQ(trashed(), QStringList({u"2.wav"_s, u"Deleted.m4a"_s, u"Older.wav"_s}));
     const auto memo = newMemo(u"Long"_s, u"m4a"_s);
     memo->setSampleRate(48000);
     memo->setNumberOfChannels(2);

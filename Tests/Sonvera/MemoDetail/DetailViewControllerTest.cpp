@@ -537,7 +537,8 @@ TEST_F(DetailViewControllerTest, TellsWhyARecordingStopped) {
         {"sound service that hangs", [&] { devices->setStandingStill(true); },
             "The system’s sound service doesn’t answer. Try again in a moment, or restart the computer."},
         {"full disk", [&] { full = std::make_unique<FailingFileWrites>(1); },
-            "The disk is full. Delete something to make room, then go on."},
+            "The disk is full. Empty the trash in the settings, under “More”, or delete other files, then go "
+            "on."},
         {"unplugged microphone", [&] { devices->unplug(microphone.uid); },
             "No microphone is connected. Connect one, or choose another one, then try again."},
     };
