@@ -703,7 +703,7 @@ bool SonveraAppDelegate::openURL(const Url &url) {
     if (!memo)
         return false;
     const bool startsPlaying = url.query() != u"show";
-    showMemo(
+    showMemo(memo,
         [this, memo, startsPlaying] { m_screens->presentRecordingAndStartPlaying(memo, startsPlaying); });
     return true;
 }
@@ -727,7 +727,7 @@ bool SonveraAppDelegate::continueUserActivity(const UserActivity &activity) {
     const auto memo = m_list->recordingForUid(uidOfOpenUIDActivity(activity));
     if (!memo)
         return false;
-    showMemo([this, memo, userInfo = activity.userInfo] {
+    showMemo(memo, [this, memo, userInfo = activity.userInfo] {
         if (userInfo.value(UserActivityManagerActivityEditing).toBool())
             m_screens->presentRecordingAndStartRecording(memo, false);
         else
@@ -767,18 +767,22 @@ void SonveraAppDelegate::startAutoRecord() {
 void SonveraAppDelegate::noticeWasOpened(const QList<ScheduledNotice> &opened) {
     m_window->bringToFront();
     if (opened.size() > 1)
-        return showMemo([this] { m_screens->showMemoList(); });
+        return m_lock->whenUnlocked([this] { m_screens->showMemoList(); });
     const QVariantMap &userInfo = opened.first().userInfo;
     if (KTSCommandDoSetNotification::executeActionInNotification(userInfo, {m_screens->rootViewController()}))
         return;
     if (const auto memo = m_list->recordingForUid(NotificationManager::uidFromUserInfo(userInfo)))
-        showMemo([this, memo] { m_screens->presentRecordingAndStartPlaying(memo, false); });
+        showMemo(memo, [this, memo] { m_screens->presentRecordingAndStartPlaying(memo, false); });
 }
 
-void SonveraAppDelegate::showMemo(std::function<void()> show) {
-    m_lock->whenUnlocked([this, show = std::move(show)] {
-        // Any page may hold a link to a memo: a recording goes on.
-        if (m_screens->isRecordingControllerHidden())
-            show();
+void SonveraAppDelegate::showMemo(const Recording::Pointer &memo, std::function<void()> show) {
+    m_lock->whenUnlocked([this, memo, show = std::move(show)] {
+        if (memo == m_session->recording())
+            return m_screens->presentRecordingAndStartRecording(memo, false);
+        // Any page may hold a link to a memo: a recording goes on, unless its user has paused it.
+        if (m_session->isTakeUnderWay())
+            return;
+        m_session->finish();
+        show();
     });
 }

@@ -48,7 +48,7 @@ private:
     void importFiles(const QList<Url> &files);
     void noticeWasOpened(const QList<ScheduledNotice> &opened);
     /// When the lock is open, and unless that would end a recording.
-    void showMemo(std::function<void()> show);
+    void showMemo(const Recording::Pointer &memo, std::function<void()> show);
     void applySettings();
     /// Where the user wants that: only while the program is in front, plays or records.
     void keepScreenOn();

@@ -210,7 +210,15 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     };
     closeAndStay(u"The recording ends"_s);
     EXPECT_TRUE(coordinator->isRunning());
-    coordinator->pause();
+    const auto paused = coordinator->recording();
+    for (const bool isPaused : {false, true}) {
+        if (isPaused)
+            coordinator->pause();
+        EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_s + uid + u"?show"_s)));
+        EXPECT_EQ(coordinator->recording(), isPaused ? memo : paused);
+    }
+    EXPECT_GT(paused->duration(), 0);
+    coordinator->setRecording(paused, RecordingAudioManager::RecordingMode);
     MemoWork::fileOperationQueue()->async([&] { canMerge.acquire(); });
     const auto merged = list->addRecordingMergingRecordingDescriptions(
         memo->recordingDescriptionsChangingPosition(0, 0, false), {.format = u"wav"_s}, u"Merged"_s);
