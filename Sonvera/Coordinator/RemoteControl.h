@@ -19,10 +19,12 @@ public:
         KTUIRemoteControlManager::sharedManager().setCurrentResponder(this);
     }
     ~RemoteControl() override { KTUIRemoteControlManager::sharedManager().resignCurrentResponder(this); }
-    /// Nothing is shown before something has run: desktops give their Play key to the newest player, and a
-    /// memo would play in place of the music that was paused.
+    /// Nothing is shown before something has run, nor after a recording: desktops give their Play key to the
+    /// newest player, and a memo would play in place of the music that was paused.
     void setNowPlaying(const std::optional<NowPlaying> &playing) {
-        m_hasRun = m_hasRun || (playing && playing->isRunning);
+        const bool records = m_manager.isOpenForRecording();
+        const bool hasRecorded = std::exchange(m_records, records) && !records;
+        m_hasRun = (m_hasRun && !hasRecorded) || (playing && playing->isRunning);
         const bool isShown = m_hasRun || UserDefaults::isRemoteDoublePlayStartsNewRecording();
         m_playing = isShown ? playing : std::nullopt;
         m_picture.setNeeded(m_playing.has_value());
@@ -110,7 +112,7 @@ private:
     std::optional<NowPlaying> m_playing;
     LockScreenPicture m_picture;
     double m_lastPress = -1000;
-    bool m_hasRun = false;
+    bool m_hasRun = false, m_records = false;
     /// Of the application's lock: whether it's there, and whether something ran when it came.
     bool m_isLocked = false, m_goesOn = false;
 };

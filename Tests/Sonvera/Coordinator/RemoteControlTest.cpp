@@ -57,7 +57,12 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
         EXPECT_FALSE(coordinator->isRunning());
         EXPECT_TRUE(mayMachineSleep());
     }
+    // Nor is it the memo's once it has been recorded.
     load(first, Mode::PlayingMode);
+    EXPECT_TRUE(wait([&] { return playerctl({u"status"_s}) == u"No players found"; }));
+    ASSERT_TRUE(coordinator->start());
+    coordinator->pause();
+    EXPECT_TRUE(wait([&] { return playerctl({u"status"_s}) == u"Paused"; }));
     coordinator->setPosition(4);
     EXPECT_EQ(playerctl({u"metadata"_s, u"--format"_s,
                   u"{{title}}|{{artist}}|{{mpris:length}}|{{position}}|{{status}}"_s}),
