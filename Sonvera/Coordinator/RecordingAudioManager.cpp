@@ -153,6 +153,7 @@ void RecordingAudioManager::changeRecording(
             recording->setOpen(true);
         m_recording = recording;
         m_position = recording && mode == RecordingMode ? recording->duration() : 0;
+        m_arrival.reset();
         m_isPositionSetByHand = false;
         m_end = recording ? lengthOf(*recording) : 0;
         followRecording();
@@ -471,6 +472,7 @@ void RecordingAudioManager::setPosition(double seconds) {
         return;
     audioLogger()->debug("Audio Manager: Setting position %f", seconds);
     m_isPositionSetByHand = true;
+    m_arrival.reset();
     {
         const ChangeScope scope(this, positionKey);
         m_position = std::max(seconds, 0.0);

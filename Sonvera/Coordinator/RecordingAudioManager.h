@@ -370,6 +370,8 @@ private:
 
     std::shared_ptr<AudioPlayer> m_player;
     double m_lastSkipPosition = 0, m_lastSkipTime = -1000;
+    /// Where the memo stood when it was skipped to from the one before.
+    std::optional<double> m_arrival;
 
     std::unique_ptr<RemoteControl> m_remoteControl;
     std::function<void()> m_startNewRecording;

@@ -132,7 +132,9 @@ bool RecordingAudioManager::skipToNextBookmark() {
 }
 
 void RecordingAudioManager::previous() {
-    if (!m_recording || position() < 1 || !skipToPreviousBookmark())
+    // Who went a memo too far comes back, and that one keeps its place.
+    const bool hasJustCome = m_arrival && std::abs(position() - *m_arrival) < 1;
+    if (!m_recording || position() < 1 || hasJustCome || !skipToPreviousBookmark())
         skipToPreviousRecording();
 }
 
@@ -169,6 +171,8 @@ bool RecordingAudioManager::skipToRecording(qint64 distance, bool onlyWithSound)
         return false;
     const bool wasRunning = isRunningOrStarting();
     setRecording(m_recordingList->recordingAtIndex(target));
+    if (distance > 0)
+        m_arrival = position();
     if (wasRunning)
         start();
     return true;

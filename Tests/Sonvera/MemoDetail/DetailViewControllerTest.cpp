@@ -4,6 +4,7 @@
 #include "Tests/Sonvera/ScreenTest.h"
 #include "Tests/Support/Announcements.h"
 
+#include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
@@ -407,6 +408,35 @@ TEST_F(DetailViewControllerTest, PausesInSilenceOnlyWhatSoundHasBegun) {
     advance(10);
     EXPECT_TRUE(isTaking());
     finish();
+}
+
+TEST_F(DetailViewControllerTest, ComesBackFromAMemoTooFar) {
+    list->setRecordingsSortingType(4);
+    const auto first = showMemo(10);
+    const auto second = showMemo(10);
+    const auto play = [&](const Recording::Pointer &memo) {
+        return wait([&] { return coordinator->recording() == memo && coordinator->isRunning(); });
+    };
+    second->setLastPosition(5);
+    detail->setRecording(first, Mode::PlayingMode);
+    coordinator->setPosition(3);
+    coordinator->start();
+    ASSERT_TRUE(play(first));
+    const auto &headset = KTUIRemoteControlManager::sharedManager();
+    headset.sendNextTrackCommand();
+    ASSERT_TRUE(play(second));
+    advance(0.5);
+    headset.sendPreviousTrackCommand();
+    ASSERT_TRUE(play(first));
+    EXPECT_NEAR(coordinator->position(), 3, 0.3);
+    EXPECT_NEAR(second->lastPosition(), 5.5, 0.3);
+    headset.sendNextTrackCommand();
+    ASSERT_TRUE(play(second));
+    advance(2);
+    headset.sendPreviousTrackCommand();
+    EXPECT_TRUE(play(second));
+    EXPECT_LT(coordinator->position(), 1);
+    coordinator->pause();
 }
 
 TEST_F(DetailViewControllerTest, StartsByTimer) {
