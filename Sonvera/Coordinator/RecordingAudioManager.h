@@ -97,8 +97,8 @@ public:
     struct Series {
         /// Without the number that each of them gets.
         QString title, tags;
-        /// The user's titles count the memos themselves.
-        bool isCounted = false;
+        /// The user's titles count the memos themselves, or tell when each began.
+        bool hasTitlesOfTheirOwn = false;
     };
     /// The one that begins with the loaded memo.
     Series series() const;

@@ -468,13 +468,35 @@ void RecordingAudioManager::splitIfNeeded() {
     });
 }
 
+/// Two that begin in the same minute get a number, unless their titles have one.
+static void giveTitleOfNow(Recording &recording, const RecordingList &list) {
+    constexpr double Hour = 60 * 60;
+    const QString title = defaultTitle();
+    QSet<QString> others;
+    if (!countsMemos(defaultTitleFormat()))
+        for (const auto &other : list.arrayCopy())
+            if (other->date() && -other->date()->secondsSinceNow() < Hour)
+                others.insert(other->title());
+    QString own = title;
+    qint64 number = 0;
+    while (others.contains(own)) {
+        number = std::max<qint64>(number, 1) + 1;
+        own = ::format("%@ %ld", title, number);
+    }
+    recording.setRecordingNumber(number);
+    recording.setTitle(own);
+}
+
 /// The next one after `former`, without a file, and in no list yet.
 static Recording::Pointer nextRecording(
     RecordingList &list, const Recording &former, const RecordingAudioManager::Series &series) {
     const auto recording = list.recordingCreatingRecording();
     if (!recording)
         return nullptr;
-    if (!series.isCounted) {
+    // For now: its file must leave the former one's name free.
+    if (series.hasTitlesOfTheirOwn) {
+        giveTitleOfNow(*recording, list);
+    } else {
         recording->setRecordingNumber(std::max<qint64>(former.recordingNumber(), 1) + 1);
         recording->setTitle(::format("%@ %ld", series.title, recording->recordingNumber()));
     }
@@ -574,9 +596,9 @@ void RecordingAudioManager::startInNewRecording(const Series &series) {
     }
     setStarting(false);
     const auto recording = m_next->recording;
-    if (series.isCounted) {
+    if (series.hasTitlesOfTheirOwn) {
         UserDefaults::setCreatedRecordingsCount(UserDefaults::createdRecordingsCount() + 1);
-        recording->setTitle(defaultTitle());
+        giveTitleOfNow(*recording, *m_recordingList);
         UserDefaults::incrementCreatedRecordingsDailyCount();
     } else {
         numberFirstPart(series.title);

@@ -198,7 +198,21 @@ bool TakeStarter::beginsNewMemo() const {
     return m_isBySound && m_series && !m_place && UserDefaults::autoSplitRecordingTime() == EachSound;
 }
 
+void TakeStarter::dateFirstSound() {
+    Recording &memo = *m_coordinator->recording();
+    if (!m_isBySound || !m_beginsSeries || m_series || memo.duration() > 0)
+        return;
+    memo.setDate(Date::now());
+    const QString format = defaultTitleFormat();
+    // Its number is that of when it was made.
+    if (!tellsTime(format) || countsMemos(format) || !NewMemos::hasFirstTitle(memo))
+        return;
+    memo.setTitle(defaultTitle());
+    NewMemos::add(memo);
+}
+
 void TakeStarter::beginTake() {
+    dateFirstSound();
     // Who has begun speaks at once. What fails here, the start tells.
     if (!m_isBySound)
         m_coordinator->startListening([](const Error &) {});
@@ -211,14 +225,19 @@ void TakeStarter::beginTake() {
         m_coordinator->start();
 }
 
+void TakeStarter::beginSeries() {
+    if (!m_isBySound || !m_beginsSeries || m_series)
+        return;
+    m_series = m_coordinator->series();
+    const QString format = defaultTitleFormat();
+    m_series->hasTitlesOfTheirOwn =
+        (countsMemos(format) || tellsTime(format)) && NewMemos::hasFirstTitle(*m_coordinator->recording());
+}
+
 void TakeStarter::takeDidBegin() {
     setState(State::Recording);
     // What is typed from now on belongs to this memo alone.
-    if (m_isBySound && m_beginsSeries && !m_series) {
-        m_series = m_coordinator->series();
-        m_series->isCounted = countsMemos(UserDefaults::defaultRecordingTitle()) &&
-                              NewMemos::hasFirstTitle(*m_coordinator->recording());
-    }
+    beginSeries();
     if (UserDefaults::isCreateBookmarkWhenRecordingStarts() ||
         (m_coordinator->inserting() && UserDefaults::isCreateBookmarkWhenInsertingAudio()))
         m_coordinator->addBookmarkWithOffset(0);

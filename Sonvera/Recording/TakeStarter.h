@@ -62,6 +62,9 @@ private:
     bool beginsNewMemo() const;
     void keepPlace();
     void beginTake();
+    /// A new memo may have waited for hours.
+    void dateFirstSound();
+    void beginSeries();
     void takeDidBegin();
     bool isLoud();
 

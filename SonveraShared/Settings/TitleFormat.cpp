@@ -53,8 +53,17 @@ bool countsMemos(QString format) {
     return format.remove(u"$$"_s).contains(u"$n"_s, Qt::CaseInsensitive);
 }
 
+bool tellsTime(QString format) {
+    format.remove(u"$$"_s);
+    return std::ranges::any_of(QStringList{u"$H"_s, u"$h"_s, u"$m"_s, u"$s"_s},
+        [&](const QString &part) { return format.contains(part); });
+}
+
+QString defaultTitleFormat() {
+    const QString format = UserDefaults::defaultRecordingTitle();
+    return titleFromFormat(format).trimmed().isEmpty() ? u"$y-$M-$d $h:$m"_s : format;
+}
+
 QString defaultTitle() {
-    const QString title = titleFromFormat(UserDefaults::defaultRecordingTitle());
-    // Nobody could tell memos without titles apart.
-    return title.trimmed().isEmpty() ? titleFromFormat(u"$y-$M-$d $h:$m"_s) : title;
+    return titleFromFormat(defaultTitleFormat());
 }

@@ -20,6 +20,7 @@
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Recording/TakeStarter.h"
 #include "SonveraShared/Model/UserActivityManager.h"
+#include "SonveraShared/Settings/TitleFormat.h"
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QLabel>
@@ -395,6 +396,38 @@ TEST_F(DetailViewControllerTest, GivesEachSoundAMemoOfItsOwnWithAllOfIt) {
             EXPECT_EQ(memo->tags().isEmpty(), sound != 2);
             EXPECT_NEAR(soundOf(*memo), lengths[sound], 0.05);
         }
+    }
+    UserDefaults::setAutoSplitRecordingTime(0);
+}
+
+TEST_F(DetailViewControllerTest, TitlesEachSoundWithItsTime) {
+    giveEachSoundAMemo();
+    quiet(true);
+    QList<Recording::Pointer> memos{openNewMemo(u"Call $H-$m"_s)};
+    detail->toggleRecording();
+    MainLoop::shared().advance(60);
+    QStringList times;
+    for (const int secondOfMinute : {40, 10, 25}) {
+        do
+            MainLoop::shared().advance(1);
+        while (int(Date::now().secondsSince2001()) % 60 != secondOfMinute);
+        finishWork();
+        quiet(false);
+        ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+        if (!times.isEmpty())
+            memos << detail->recording();
+        times << defaultTitle();
+        EXPECT_NEAR(memos.last()->date()->secondsSinceNow(), 0, 1);
+        advance(2);
+        quiet(true);
+        ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
+    }
+    finish();
+    EXPECT_NE(times[0], times[1]);
+    times[2] += u" 2"_s;
+    for (int sound = 0; sound < 3; ++sound) {
+        EXPECT_EQ(memos[sound]->title(), times[sound]);
+        EXPECT_EQ(memos[sound]->fileName(), times[sound] + u".wav"_s);
     }
     UserDefaults::setAutoSplitRecordingTime(0);
 }
