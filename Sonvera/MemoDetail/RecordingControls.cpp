@@ -61,7 +61,7 @@ bool RecordingControls::canChooseFormat() const {
 }
 
 void RecordingControls::showState() {
-    m_mode->setSelectedIndex(TakeStarter::mode());
+    m_mode->setSelectedIndex(m_starter->mode());
     if (canChooseFormat()) {
         const auto &memo = m_coordinator->recording();
         const QString rate = textForSampleRate(memo->sampleRate());

@@ -99,6 +99,9 @@ void RecordingSession::follow() {
         return;
     const Recording::Pointer former = std::exchange(m_recording, recording);
     m_lateAlerts = recording ? LateAlerts::holdBack() : nullptr;
+    // While a sound is awaited, or has come, the next memo belongs to the same recording.
+    if (!isRecordingOrWaitingForActivation())
+        m_starter->useSettings();
     const auto audio = AudioSessionManager::sharedAudioSessionManager();
     if (recording) {
         // Who records more into a memo wants it all there.
@@ -228,7 +231,7 @@ void RecordingSession::recordingAudioManagerErrorDidOccur(
     RecordingAudioManager *, const Error &error, const QString &title) {
     m_starter->startDidFail();
     // Who waits for sound expects silence.
-    if (!isSilence(error) || TakeStarter::mode() != TakeStarter::BySound)
+    if (!isSilence(error) || m_starter->mode() != TakeStarter::BySound)
         showError(error, title);
 }
 

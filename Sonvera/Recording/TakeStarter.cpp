@@ -42,15 +42,23 @@ TakeStarter::~TakeStarter() {
     m_coordinator->stopListening();
 }
 
-TakeStarter::Mode TakeStarter::mode() {
-    const qint64 mode = UserDefaults::defaultRecordingControllerType();
+TakeStarter::Mode TakeStarter::mode() const {
+    const qint64 mode = m_isSetToSound ? BySound : UserDefaults::defaultRecordingControllerType();
     return mode == BySound || mode == ByTimer ? Mode(mode) : AtOnce;
 }
 
 void TakeStarter::setMode(Mode mode) {
-    UserDefaults::setDefaultRecordingControllerType(mode);
+    m_isSetToSound = mode == BySound;
+    if (mode != BySound)
+        UserDefaults::setDefaultRecordingControllerType(mode);
     if (m_state == State::WaitsForSound || m_state == State::CountsDown)
         stop();
+    // Record begins at once, before anybody can choose.
+    if (m_state != State::Recording || mode != BySound)
+        return;
+    m_isBySound = true;
+    beginSeries();
+    listen();
 }
 
 double TakeStarter::soundLevel() {

@@ -25,9 +25,12 @@ public:
     ~TakeStarter() override;
 
     State state() const { return m_state; }
-    static Mode mode();
-    /// For all later recordings. A take that is waited for isn't any more.
+    Mode mode() const;
+    /// For all later recordings, but by sound only until useSettings(): whoever forgets it loses the soft
+    /// passages of the next one. A take that is waited for isn't any more; one that runs then pauses in
+    /// silence.
     void setMode(Mode mode);
+    void useSettings() { m_isSetToSound = false; }
 
     /// Whether further sounds may get memos of their own, where the user has set so.
     void setBeginsSeries(bool begins) { m_beginsSeries = begins; }
@@ -76,6 +79,8 @@ private:
     double m_startTime = 0, m_lastSound = 0;
     /// Where the take belongs; none for the memo's end.
     std::optional<double> m_place;
+    /// Whatever the settings say.
+    bool m_isSetToSound = false;
     /// As it was when the user began.
     bool m_isBySound = false;
     bool m_beginsSeries = true;

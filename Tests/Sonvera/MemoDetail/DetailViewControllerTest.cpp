@@ -8,6 +8,7 @@
 #include "InHouseLibrary/Interface/Settings/KTUISettingsViewController.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/Switch.h"
 #include "Platform/Interface/TableView.h"
@@ -440,6 +441,35 @@ TEST_F(DetailViewControllerTest, PausesInSilenceOnlyWhatSoundHasBegun) {
     UserDefaults::setDefaultRecordingControllerType(TakeStarter::BySound);
     advance(10);
     EXPECT_TRUE(isTaking());
+    finish();
+}
+
+TEST_F(DetailViewControllerTest, BeginsTheNextMemoBySoundOnlyIfTheSettingsSaySo) {
+    using enum TakeStarter::Mode;
+    quiet(true);
+    const auto next = [&] {
+        finish();
+        openNewMemo();
+        settle();
+        return find<SegmentedControl>(u"Start"_s);
+    };
+    for (const auto &[chosen, then] :
+        {std::pair(BySound, AtOnce), std::pair(ByTimer, ByTimer), std::pair(AtOnce, AtOnce)}) {
+        next()->adjustTo(chosen);
+        detail->toggleRecording();
+        settle();
+        EXPECT_EQ(title(), chosen == AtOnce ? "Recording" : "Waiting");
+        EXPECT_EQ(next()->selectedIndex(), then);
+    }
+    // Who has pressed Record chooses while it records.
+    const auto memo = detail->recording();
+    detail->toggleRecording();
+    find<SegmentedControl>(u"Start"_s)->adjustTo(BySound);
+    for (const bool isLoud : {false, true, false}) {
+        quiet(!isLoud);
+        EXPECT_TRUE(settleUntil([&] { return title() == (isLoud ? "Recording" : "Waiting"); }));
+    }
+    EXPECT_EQ(detail->recording(), memo);
     finish();
 }
 
