@@ -202,6 +202,9 @@ void DetailViewController::keepPosition() {
 void DetailViewController::toggleRecording() {
     if (!m_recording)
         return;
+    // The button says "Record": it's pressed when a song begins too softly.
+    if (m_session->starter()->state() == TakeStarter::State::WaitsForSound)
+        return m_session->starter()->startEarly();
     if (isRecordingOrWaitingForActivation())
         return m_session->starter()->stop();
     if (!isEditing())

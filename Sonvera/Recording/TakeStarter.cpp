@@ -97,6 +97,13 @@ void TakeStarter::start() {
     }
 }
 
+void TakeStarter::startEarly() {
+    if (m_state != State::WaitsForSound)
+        return;
+    m_isEarly = true;
+    beginTake();
+}
+
 void TakeStarter::stop() {
     // Whoever is told of the end finds the place where the take ended: its last sound comes with the pause.
     if (m_state == State::Starting || m_state == State::Recording)
@@ -161,7 +168,8 @@ void TakeStarter::waitForSound() {
 }
 
 void TakeStarter::listen() {
-    m_lastSound = MainLoop::shared().uptime();
+    m_lastSound = std::exchange(m_isEarly, false) ? std::numeric_limits<double>::infinity()
+                                                  : MainLoop::shared().uptime();
     m_timer = MainLoop::shared().repeat(ListeningInterval, [this] {
         const double now = MainLoop::shared().uptime();
         if (!m_isBySound || mode() != BySound || isLoud())

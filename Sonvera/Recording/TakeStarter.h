@@ -36,6 +36,8 @@ public:
     void setBeginsSeries(bool begins) { m_beginsSeries = begins; }
     /// The coordinator is in recording mode, and stands where the take belongs.
     void start();
+    /// Begins what waits for sound, however quiet it is. It pauses in the silence after its first sound.
+    void startEarly();
     /// Pauses the take, or no longer waits for it.
     void stop();
     /// Has the coordinator stand where the take belongs that is waited for.
@@ -83,6 +85,7 @@ private:
     bool m_isSetToSound = false;
     /// As it was when the user began.
     bool m_isBySound = false;
+    bool m_isEarly = false;
     bool m_beginsSeries = true;
     /// Since the first sound of a recording, until Done or another memo.
     std::optional<RecordingAudioManager::Series> m_series;

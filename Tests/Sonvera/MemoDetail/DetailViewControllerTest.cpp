@@ -330,8 +330,16 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
         const double length = split == 0 ? 9 : 4.5;
         EXPECT_NEAR(detail->recording()->duration(), length, 1);
         EXPECT_NEAR(memo->duration(), length, 1);
+        // A song may begin too softly.
         detail->toggleRecording();
-        EXPECT_EQ(title(), "Paused");
+        ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+        advance(5);
+        EXPECT_TRUE(isTaking());
+        EXPECT_EQ(detail->recording()->title(), split == 0 ? "Birds" : "Birds 3");
+        quiet(false);
+        advance(1);
+        quiet(true);
+        ASSERT_TRUE(settleUntil([&] { return title() == "Waiting"; }));
         finish();
     }
     UserDefaults::setAutoSplitRecordingTime(0);
@@ -383,7 +391,7 @@ TEST_F(DetailViewControllerTest, GivesEachSoundAMemoOfItsOwnWithAllOfIt) {
             if (sound == 2) {
                 memos.last()->setTitle(titles[sound]);
                 memos.last()->setTags(u"\"loud\""_s);
-                detail->toggleRecording();
+                session->starter()->stop();
                 EXPECT_EQ(title(), "Paused");
                 detail->toggleRecording();
             }
