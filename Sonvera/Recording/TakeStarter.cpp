@@ -57,7 +57,6 @@ void TakeStarter::setMode(Mode mode) {
     if (m_state != State::Recording || mode != BySound)
         return;
     m_isBySound = true;
-    beginSeries();
     listen();
 }
 
@@ -170,12 +169,15 @@ void TakeStarter::waitForSound() {
 void TakeStarter::listen() {
     m_lastSound = std::exchange(m_isEarly, false) ? std::numeric_limits<double>::infinity()
                                                   : MainLoop::shared().uptime();
-    m_timer = MainLoop::shared().repeat(ListeningInterval, [this] {
+    m_timer = MainLoop::shared().repeat(ListeningInterval, [this, begin = m_lastSound] {
         const double now = MainLoop::shared().uptime();
         if (!m_isBySound || mode() != BySound || isLoud())
             m_lastSound = now;
         if (now - m_lastSound < double(UserDefaults::defaultSoundActivationDecay()))
             return;
+        // A take of nothing but silence gets the first sound, too.
+        if (m_lastSound > begin)
+            beginSeries();
         waitForSound();
         m_coordinator->pause();
         keepPlace();

@@ -470,15 +470,19 @@ TEST_F(DetailViewControllerTest, BeginsTheNextMemoBySoundOnlyIfTheSettingsSaySo)
         EXPECT_EQ(next()->selectedIndex(), then);
     }
     // Who has pressed Record chooses while it records.
+    UserDefaults::setAutoSplitRecordingTime(-1);
     const auto memo = detail->recording();
     detail->toggleRecording();
     find<SegmentedControl>(u"Start"_s)->adjustTo(BySound);
     for (const bool isLoud : {false, true, false}) {
         quiet(!isLoud);
         EXPECT_TRUE(settleUntil([&] { return title() == (isLoud ? "Recording" : "Waiting"); }));
+        EXPECT_EQ(detail->recording(), memo);
     }
-    EXPECT_EQ(detail->recording(), memo);
+    quiet(false);
+    EXPECT_TRUE(settleUntil([&] { return title() == "Recording" && detail->recording() != memo; }));
     finish();
+    UserDefaults::setAutoSplitRecordingTime(0);
 }
 
 TEST_F(DetailViewControllerTest, ComesBackFromAMemoTooFar) {
