@@ -287,9 +287,9 @@ struct RecordingDatabase::Connection {
                 steps += createCategories;
         }
         int result = execute(steps.constData());
-        if (result != SQLITE_DONE || former.isEmpty())
+        if (result != SQLITE_DONE)
             return result;
-        if (version > 110)
+        if (former.isEmpty() || version > 110)
             return finishTables();
         QStringList kept = columnsOf("recordings");
         kept.removeIf([&](const QString &name) { return !former.contains(name, Qt::CaseInsensitive); });
@@ -301,8 +301,23 @@ struct RecordingDatabase::Connection {
         return result == SQLITE_DONE ? finishTables() : result;
     }
 
+    /// What later versions have beside the columns of the first one.
+    int addColumns() {
+        const QStringList present = columnsOf("recordings");
+        int result = SQLITE_DONE;
+        forEachMemoValue([&](const auto &value) {
+            if (result == SQLITE_DONE &&
+                !present.contains(QString::fromLatin1(value.column), Qt::CaseInsensitive))
+                result = execute(
+                    QByteArray("ALTER TABLE recordings ADD COLUMN ").append(value.column).constData());
+        });
+        return result;
+    }
+
     int finishTables() {
-        int result = execute(fillUids);
+        int result = addColumns();
+        if (result == SQLITE_DONE)
+            result = execute(fillUids);
         if (result == SQLITE_DONE && !columnsOf("removals").contains(u"number"_s))
             result = execute("ALTER TABLE removals ADD COLUMN 'number' INTEGER");
         if (result == SQLITE_DONE && !columnsOf("files").contains(u"areNotesKept"_s))

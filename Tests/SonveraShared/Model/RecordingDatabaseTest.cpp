@@ -165,6 +165,27 @@ TEST_F(RecordingDatabaseTest, OldVersionsGetTheSchemaOfNewOnes) {
     }
 }
 
+// As with the list of a version that didn't know them yet.
+TEST_F(RecordingDatabaseTest, AddsColumnsThatAreMissing) {
+    {
+        const auto database = RecordingDatabase::open(path);
+        addedRow(*database, u"Memo"_s);
+    }
+    for (const char16_t *column : {u"tags", u"volumeBoostPosition", u"sourceFileDescriptions"})
+        sqlite(u"ALTER TABLE recordings DROP COLUMN "_s + QString::fromUtf16(column));
+    const auto database = RecordingDatabase::open(path);
+    ASSERT_TRUE(database);
+    auto rows = database->rows(true);
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_EQ(rows[0].title, u"Memo"_s);
+    rows[0].tags = u"\"new\""_s;
+    rows[0].volumeBoostPosition = 5;
+    EXPECT_TRUE(database->updateRow(rows[0], {}, {}));
+    const auto changed = RecordingDatabase::open(path)->rows(true);
+    EXPECT_EQ(changed[0].tags, rows[0].tags);
+    EXPECT_EQ(changed[0].volumeBoostPosition, 5);
+}
+
 TEST_F(RecordingDatabaseTest, SetsOnlyADamagedFileAside) {
     addedRow(*RecordingDatabase::open(path));
     sqlite(u"UPDATE version SET version=110"_s);
