@@ -13,6 +13,14 @@ enum class MemoValueKind {
     Checked,
 };
 
+/// What it means when a file that names its memo doesn't have the value.
+enum class WhenAbsent {
+    /// The memo keeps its own.
+    Unknown,
+    /// It was taken away on another device.
+    Removed,
+};
+
 /// One of the values that a memo's file has, or should have.
 template <typename T>
 struct MemoValue {
@@ -22,12 +30,13 @@ struct MemoValue {
     const char *column;
     T RecordingRow::*field;
     MemoValueKind kind;
+    WhenAbsent whenAbsent;
 };
 
 template <typename T>
 constexpr MemoValue<T> memoValue(const QString &key, const char *column, T RecordingRow::*field,
-    MemoValueKind kind = MemoValueKind::Plain) {
-    return {key, column, field, kind};
+    MemoValueKind kind = MemoValueKind::Plain, WhenAbsent whenAbsent = WhenAbsent::Unknown) {
+    return {key, column, field, kind, whenAbsent};
 }
 
 /// All of them. The database notes by this order which ones a file lacks: new ones come last.
@@ -36,12 +45,13 @@ inline constexpr std::tuple memoValues{
     memoValue(RecordingFileMetadataKeyUID, "uid", &RecordingRow::uid, MemoValueKind::Checked),
     memoValue(Recording::dateKey, "date", &RecordingRow::date),
     memoValue(Recording::starKey, "star", &RecordingRow::star),
-    memoValue(Recording::tagsKey, "tags", &RecordingRow::tags),
+    memoValue(Recording::tagsKey, "tags", &RecordingRow::tags, MemoValueKind::Plain, WhenAbsent::Removed),
     memoValue(Recording::downloadedKey, "downloaded", &RecordingRow::downloaded),
     memoValue(Recording::volumeKey, "volume", &RecordingRow::volume),
     memoValue(Recording::reminderActiveKey, "reminderActive", &RecordingRow::reminderActive,
         MemoValueKind::Checked),
-    memoValue(Recording::reminderDateKey, "reminderDate", &RecordingRow::reminderDate),
+    memoValue(Recording::reminderDateKey, "reminderDate", &RecordingRow::reminderDate, MemoValueKind::Plain,
+        WhenAbsent::Removed),
     memoValue(RecordingFileAudioPropertyKeySampleRate, "sampleRate", &RecordingRow::sampleRate,
         MemoValueKind::OfSound),
     memoValue(RecordingFileAudioPropertyKeyNumberOfChannels, "channelsCount", &RecordingRow::numberOfChannels,
@@ -49,7 +59,7 @@ inline constexpr std::tuple memoValues{
     memoValue(Recording::durationKey, "playTime", &RecordingRow::duration, MemoValueKind::OfSound),
     memoValue(Recording::fileSizeKey, "fileSize", &RecordingRow::fileSize, MemoValueKind::OfSound),
     memoValue(Recording::sourceFileDescriptionsKey, "sourceFileDescriptions", &RecordingRow::editList,
-        MemoValueKind::Checked),
+        MemoValueKind::Checked, WhenAbsent::Removed),
     memoValue(Recording::volumeBoostPositionKey, "volumeBoostPosition", &RecordingRow::volumeBoostPosition),
     memoValue(Recording::transcriptionTypeKey, "transcriptionType", &RecordingRow::transcriptionType),
 };

@@ -10,6 +10,7 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <cmath>
@@ -114,11 +115,11 @@ QVariantMap Recording::readNews(Error *error) {
             noteUnreadableFile(url);
         return dictionary;
     }
-    // A memo's file says all of it: what it lacks was taken away on another device.
     if (dictionary.contains(RecordingFileMetadataKeyUID))
-        for (const QString &key : {tagsKey, reminderDateKey, sourceFileDescriptionsKey})
-            if (!dictionary.contains(key))
-                dictionary.insert(key, nullValue());
+        forEachMemoValue([&](const auto &value) {
+            if (value.whenAbsent == WhenAbsent::Removed && !dictionary.contains(value.key))
+                dictionary.insert(value.key, nullValue());
+        });
     News news = checkedNews(dictionary);
     news.savedChanges = savedChanges;
     news.fileNumber = number;
