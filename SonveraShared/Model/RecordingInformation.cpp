@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
@@ -5,6 +6,7 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
+#include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
@@ -138,7 +140,11 @@ void Recording::take(const News &news) {
         markChanged(Row);
     }
     m_isHydrated = true;
+    const QString formerTitle = m_row.title;
     takeValues(values, m_row);
+    if (m_row.title != formerTitle)
+        MemoWork::memosLogger()->info("\"%@\" (%@) is titled \"%@\" now, as its file %@ says", formerTitle,
+            m_row.uid, m_row.title, m_row.fileName);
     if (const QString uid = values.value(uidKey).toString(); !uid.isEmpty() && !news.isUidTaken)
         m_row.uid = uid;
     if (news.editList && values.contains(sourceFileDescriptionsKey))

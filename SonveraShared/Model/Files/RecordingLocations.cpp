@@ -280,7 +280,11 @@ void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
     const bool isFromName = fingerprint() != 0 && title() == titleForFileName(fileName()) && !isFileDirty() &&
                             !withExtrasOf({}, hasInformation);
     setFileName(name, isUbiquitous);
-    const QString title = isFromName ? titleForFileName(name) : distinctTitle(this->title(), name);
-    if (title != this->title())
-        change(&RecordingRow::title, title, titleKey, Row);
+    const QString formerTitle = this->title(),
+                  title = isFromName ? titleForFileName(name) : distinctTitle(formerTitle, name);
+    if (title == formerTitle)
+        return;
+    MemoWork::memosLogger()->info(
+        "\"%@\" (%@) is titled \"%@\" now, as its file is named %@", formerTitle, uid(), title, name);
+    change(&RecordingRow::title, title, titleKey, Row);
 }
