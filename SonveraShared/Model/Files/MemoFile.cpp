@@ -27,6 +27,15 @@ bool isFolder(const QByteArray &path) {
     return ::stat(path.constData(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+/// Names of files have "_" for the colons of titles, but others have it for blanks. So it's a colon only in a
+/// time, as in "Talk 10_30", and before a blank.
+QString withColons(QString name) {
+    static const QRegularExpression colon(
+        uR"((?<=\b\d|\b\d\d)_(?=\d\d(_\d\d)?\b)|(?<=\b\d_\d\d|\b\d\d_\d\d)_(?=\d\d\b)|_(?=\s))"_s,
+        QRegularExpression::UseUnicodePropertiesOption);
+    return name.replace(colon, u":"_s);
+}
+
 } // namespace
 
 quint64 numberOfFile(const Url &url) {
@@ -109,7 +118,7 @@ bool wasRespelled(const Url &former, const Url &present) {
 }
 
 QString titleForFileName(const QString &name) {
-    return Paths::deletingPathExtension(name).replace(u'_', u':');
+    return withColons(Paths::deletingPathExtension(name));
 }
 
 bool hasMemoFileGone(const Url &url) {
@@ -131,10 +140,10 @@ bool isMemoFileName(const QString &name) {
 QString distinctTitle(const QString &title, const QString &fileName) {
     static const QRegularExpression conflict(
         u"conflict.*[0-9]{4}"_s, QRegularExpression::CaseInsensitiveOption);
-    const QString name = titleForFileName(fileName);
-    const bool isConflictCopy =
-        !title.isEmpty() && name.startsWith(title) && conflict.match(name.sliced(title.size())).hasMatch();
-    return isConflictCopy ? name : title;
+    const QString name = Paths::deletingPathExtension(fileName);
+    const bool isConflictCopy = !title.isEmpty() && name.startsWith(QString(title).replace(u':', u'_')) &&
+                                conflict.match(name.sliced(title.size())).hasMatch();
+    return isConflictCopy ? title + withColons(name.sliced(title.size())) : title;
 }
 
 bool isInTrash(const Url &url) {

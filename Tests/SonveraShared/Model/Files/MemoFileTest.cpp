@@ -29,3 +29,19 @@ TEST(MemoFileTest, FingerprintsStayTheSame) {
         EXPECT_EQ(fingerprintOfFile(Url::fromFilePath(path, false)), fingerprint);
     }
 }
+
+TEST(MemoFileTest, AFileNameGivesATitle) {
+    const struct {
+        QString name, title;
+    } cases[] = {
+        {u"Locus_iste_Alt.mp3"_s, u"Locus_iste_Alt"_s},
+        {u"2024-01-05 10_30.m4a"_s, u"2024-01-05 10:30"_s},
+        {u"Talk 9_05_30 (2).m4a"_s, u"Talk 9:05:30 (2)"_s},
+        {u"2024_01_05_10_30.m4a"_s, u"2024_01_05_10_30"_s},
+        {u"Choir_ Übung_1.wav"_s, u"Choir: Übung_1"_s},
+    };
+    for (const auto &[name, title] : cases)
+        EXPECT_EQ(titleForFileName(name).toStdString(), title.toStdString());
+    EXPECT_EQ(distinctTitle(u"One:two"_s, u"One_two (conflicted copy 2026-01-05).m4a"_s),
+        u"One:two (conflicted copy 2026-01-05)"_s);
+}
