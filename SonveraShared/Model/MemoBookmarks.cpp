@@ -74,11 +74,16 @@ QStringList picturesOf(const QVariantList &bookmarks) {
 void keepBookmarks(const BookmarkList &list, RecordingRow &row) {
     QList<Bookmark::Pointer> bookmarks = list.bookmarks();
     row.keptPictures.clear();
+    // Thousands of chapters may show one picture.
+    QHash<QByteArray, QString> names;
     for (auto &bookmark : bookmarks) {
         QString picture = bookmark->imageFileName();
         if (picture.isEmpty() && bookmark->isImageAvailable()) {
             const QByteArray data = bookmark->imageData();
-            picture = KeptPictures::nameFor(bookmark->uid(), data);
+            QString &name = names[data];
+            if (name.isEmpty())
+                name = KeptPictures::nameFor(bookmark->uid(), data);
+            picture = name;
             row.keptPictures.insert(picture, data);
         }
         bookmark = Bookmark::bookmarkWithTime(bookmark->time(), bookmark->text(), {}, bookmark->uid());

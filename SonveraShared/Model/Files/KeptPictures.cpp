@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "Platform/Files/Containers.h"
+#include "Platform/Files/DiskRoom.h"
 #include "Platform/Files/FileManager.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 
@@ -43,7 +44,7 @@ void KeptPictures::keep(const QString &uid, const QHash<QString, QByteArray> &pi
     } else {
         files.createFolder(place, true);
         for (const auto &[name, picture] : pictures.asKeyValueRange())
-            if (!present.contains(name))
+            if (!present.contains(name) && leavesRoomForRecordings(place, quint64(picture.size())))
                 files.writeFile(picture, place + u'/' + name, &error);
         for (const QString &name : present)
             if (!pictures.contains(name))

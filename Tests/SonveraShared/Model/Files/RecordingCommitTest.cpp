@@ -517,6 +517,32 @@ TEST_F(RecordingCommitTest, KeepsBookmarksAndWordsThatOtherProgramsLeaveOut) {
     }
 }
 
+// An audiobook shows its cover with each of thousands of chapters.
+TEST_F(RecordingCommitTest, KeepsAPictureOnceThatManyBookmarksShow) {
+    QImage cover(20, 10, QImage::Format_RGB32), other(10, 10, QImage::Format_RGB32);
+    cover.fill(Qt::red);
+    other.fill(Qt::blue);
+    QList<Bookmark::Pointer> chapters;
+    for (int chapter = 0; chapter < 9; ++chapter)
+        chapters.append(Bookmark::bookmarkWithPosition(0.1 * chapter, QString::number(chapter))
+                            ->bookmarkByChangingImage(chapter == 5 ? other : cover));
+    const auto memo = this->memo(u"a.m4a"_s);
+    memo->setBookmarks(BookmarkList::listWithBookmarks(chapters));
+    ASSERT_TRUE(memo->commitSynchronously(true));
+    drain();
+    EXPECT_EQ(
+        QDir(Containers::library() + u"/Kept Pictures/"_s + memo->uid()).entryList(QDir::Files).size(), 2);
+
+    const QString exported = folder.filePath(u"exported.m4a"_s);
+    saveSound(exported, tone({44100, 1}, 2, 300));
+    ASSERT_EQ(::rename(qPrintable(exported), qPrintable(memo->currentURL().path())), 0);
+    ASSERT_TRUE(memo->hydrateFromCurrentURLAndReturnError());
+    drain();
+    ASSERT_EQ(memo->bookmarks()->count(), 9);
+    for (const auto &bookmark : memo->bookmarks()->bookmarks())
+        EXPECT_EQ(bookmark->image().size(), bookmark->text() == u"5" ? other.size() : cover.size());
+}
+
 TEST_F(RecordingCommitTest, KeepsNotesThatOthersLeaveOutWhenSavedBeforeTheyAreRead) {
     const auto former = this->memo(u"a.m4a"_s);
     former->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
