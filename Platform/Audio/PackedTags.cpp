@@ -124,15 +124,18 @@ private:
             return;
         stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(packed.data()));
         stream.avail_in = uInt(packed.size());
-        QByteArray bytes, block(1 << 16, '\0');
+        QByteArray bytes, block(1 << 16, Qt::Uninitialized);
         int result = Z_OK;
         while (result == Z_OK && m_left >= 0) {
             stream.next_out = reinterpret_cast<Bytef *>(block.data());
             stream.avail_out = uInt(block.size());
+            const uInt unread = stream.avail_in;
             result = inflate(&stream, Z_NO_FLUSH);
             const qsizetype count = block.size() - qsizetype(stream.avail_out);
             bytes += QByteArrayView(block).first(count);
-            m_left -= count;
+            // A tag can begin at thousands of places that give nothing.
+            constexpr qint64 Attempt = 1024;
+            m_left -= std::max<qint64>(count, unread - stream.avail_in) + Attempt;
         }
         inflateEnd(&stream);
         constexpr int DeepestLevel = 8;

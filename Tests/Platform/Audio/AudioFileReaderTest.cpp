@@ -206,6 +206,15 @@ TEST(DamagedFile, IsRefusedWhenItClaimsMorePacketsThanItHasRoomFor) {
     EXPECT_FALSE(AudioFileReader::open(inPieces));
 }
 
+namespace {
+QByteArray id3TagWith(const QByteArray &frames) {
+    QByteArray tag("ID3\3\0\0", 6);
+    for (int shift = 21; shift >= 0; shift -= 7)
+        tag += char(frames.size() >> shift & 0x7f);
+    return tag + frames;
+}
+} // namespace
+
 TEST(DamagedFile, IsRefusedWhenItsTagsUnpackToFarMoreThanTheyAre) {
     const QTemporaryDir folder;
     // Both frames together are too much. Qt puts the size before what it packs, as the tag does.
@@ -213,11 +222,7 @@ TEST(DamagedFile, IsRefusedWhenItsTagsUnpackToFarMoreThanTheyAre) {
     const auto tag = [&](int frames) {
         const QByteArray frame = "TXXX" + BigEndianWriter().u32(quint32(packed.size())).result() +
                                  QByteArray("\0\x80", 2) + packed;
-        const auto size = quint32(frame.size() * frames);
-        QByteArray bytes("ID3\3\0\0", 6);
-        for (int shift = 21; shift >= 0; shift -= 7)
-            bytes += char(size >> shift & 0x7f);
-        return bytes + frame.repeated(frames);
+        return id3TagWith(frame.repeated(frames));
     };
     for (const char *name : {"tagged.mp3", "tagged.aiff"}) {
         const QString path = folder.filePath(QString::fromLatin1(name));
@@ -234,6 +239,23 @@ TEST(DamagedFile, IsRefusedWhenItsTagsUnpackToFarMoreThanTheyAre) {
             EXPECT_EQ(bool(AudioFileReader::open(path)), frames == 1) << name;
         }
     }
+}
+
+// Each attempt is short, but there would be half a million.
+TEST(DamagedFile, IsRefusedWhenItsTagsCanBeUnpackedFromThousandsOfPlaces) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"tagged.mp3"_s);
+    ffmpeg({u"-f"_s, u"lavfi"_s, u"-i"_s, u"sine=d=1"_s, u"-write_id3v2"_s, u"0"_s, path});
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    // What one frame packs is the beginning of the next one, and then empty blocks.
+    const QByteArray frame("\0\x0c\0\xf3\xff"
+                           "TXXX\0\0\0\0\0\x80\x78\x01",
+        17),
+        nothing("\x08\0\0\xff\xff", 5);
+    const QByteArray bytes = id3TagWith(frame.repeated(1000) + nothing.repeated(20'000)) + file.readAll();
+    ASSERT_TRUE(file.seek(0) && file.write(bytes) == bytes.size() && file.flush());
+    EXPECT_FALSE(AudioFileReader::open(path));
 }
 
 TEST(AudioFileReaderTest, PlaysTheStretchesThatAFileNames) {
