@@ -28,7 +28,20 @@ MemoSource sourceOf(const Recording &recording) {
     return {recording.currentURL(), recording.sourceFileDescriptions(), recording.duration()};
 }
 
+/// For its result, or its end without one.
+static void waitForConversion(const Recording &recording) {
+    const auto conversion = recording.convertionProgress();
+    if (!conversion)
+        return;
+    const auto end = std::make_shared<Semaphore>();
+    conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
+    end->wait();
+}
+
 LoadedMemo loadForPlaying(const Recording::Pointer &recording, bool isNormalizing) {
+    // A new copy has nothing yet.
+    if (recording->fileName().isEmpty() && !recording->containsSourceFileDescriptions())
+        waitForConversion(*recording);
     LoadedMemo loaded{.source = sourceOf(*recording)};
     // A conversion keeps it to itself for minutes, but leaves it as it is until the new file is there.
     const bool isBeingConverted = recording->convertionProgress() && KT_fileExistsAtURL(loaded.source.url);
@@ -59,11 +72,7 @@ LoadedMemo loadForPlaying(const Recording::Pointer &recording, bool isNormalizin
 
 LoadedMemo loadForRecording(const Recording::Pointer &recording) {
     // Its result takes the place of all that the memo has, and would take that of new sound, too.
-    if (const auto conversion = recording->convertionProgress()) {
-        const auto end = std::make_shared<Semaphore>();
-        conversion->addProgressListeningBlock([end](const KTNSProgress::Pointer &) { end->signal(); });
-        end->wait();
-    }
+    waitForConversion(*recording);
     // The sound lies in an empty mount point until then.
     if (!MemoFolders::isLocalFolderInReach())
         UserAlert{localizedText(u"NoMemoFolderTitle"_s), localizedText(u"NoMemoFolderRecording"_s), {}}

@@ -985,7 +985,14 @@ TEST_F(RecordingAudioManagerTest, PlaysAMemoThatWaitsInAConversion) {
     coordinator->setRecording(memo);
     coordinator->start();
     EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
+
+    // A new copy has nothing yet.
+    const auto copy =
+        list->addRecordingMergingRecordingDescriptions({{other}}, {.format = u"wav"_s}, u"Copy"_s);
+    coordinator->setRecording(copy);
+    coordinator->start();
     writer = {};
+    EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
     finishWork();
     EXPECT_THAT(errors, testing::IsEmpty());
 }
