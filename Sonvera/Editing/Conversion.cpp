@@ -56,6 +56,15 @@ quint64 Conversion::size(const Recording &memo) const {
     return quint64(size);
 }
 
+bool Conversion::leavesAsItIs(const Recording::Pointer &memo) const {
+    const QList<MemoRange> used = ranges(memo);
+    const bool isWhole = used.size() == 1 && used[0].from <= 0 && !used[0].length;
+    return isWhole && !memo->containsSourceFileDescriptions() && options.format == memo->format() &&
+           (options.sampleRate == 0 || options.sampleRate == memo->sampleRate()) &&
+           (options.playbackRate == 0 || options.playbackRate == 1) &&
+           !(used[0].isNormalized && memo->volume() > 0);
+}
+
 bool Conversion::replace(const Recording::Pointer &memo) const {
     const QList<MemoRange> used = ranges(memo);
     if (used.isEmpty() || memo->hasWritePreventingProgress())

@@ -22,6 +22,9 @@ struct Conversion {
     /// How large it will be in bytes, roughly.
     quint64 size(const Recording &memo) const;
 
+    /// Whether the memo is one file that already is what it would become.
+    bool leavesAsItIs(const Recording::Pointer &memo) const;
+
     // Both begin the work and return. False or null when it can't begin; the memo then stays as it is.
     /// The memo gets the new sound once it's finished, with the bookmarks and the transcript that belong to
     /// it.

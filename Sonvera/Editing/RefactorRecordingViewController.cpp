@@ -301,6 +301,8 @@ void RefactorRecordingViewController::doneAction() {
 void RefactorRecordingViewController::convert(bool replaces) {
     Conversion conversion = this->conversion();
     const auto failures = conversion.options.failures = std::make_shared<ConversionFailures>();
+    // Many others may have been begun before.
+    conversion.options.beginsAtOnce = bool(single());
     const auto list = m_coordinator->recordingList();
     // A recording that was begun meanwhile goes on, and so does what is listened to beside several others.
     const bool isPlaying = !m_coordinator->isOpenForRecording() &&
@@ -309,6 +311,9 @@ void RefactorRecordingViewController::convert(bool replaces) {
         m_coordinator->stop();
     Recording::Pointer copy;
     for (const auto &memo : std::as_const(m_recordings)) {
+        // Who chooses all memos means those that aren't so yet.
+        if (replaces && !single() && conversion.leavesAsItIs(memo))
+            continue;
         const bool isBusy = replaces && memo->hasWritePreventingProgress();
         const auto made = replaces || !list ? nullptr : conversion.copy(memo, *list);
         if (made)

@@ -7,6 +7,8 @@
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/ConversionCells.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Editing/RunningMerge.h"
+#include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "Tests/Support/FailingFileWrites.h"
@@ -198,6 +200,33 @@ TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
     }
 }
 
+TEST_F(RefactorRecordingTest, OfManyOnlyThoseAreReplacedThatChange) {
+    const auto same = tones(u"m4a"_s, u"Same"_s), boosted = tones(u"m4a"_s, u"Boosted"_s),
+               other = tones(u"wav"_s, u"Other"_s);
+    boosted->setVolume(0.2);
+    UserDefaults::setNormalizeVolumeFilterEnabled(true);
+    const auto numberOf = [](const auto &memo) { return numberOfFile(memo->currentURL()); };
+    const quint64 number = numberOf(same), formerNumber = numberOf(boosted);
+    open({same, boosted, other});
+    choose(u"Format"_s, 1);
+    finish(u"Replace"_s);
+    EXPECT_TRUE(alerts.isEmpty()) << qPrintable(alerts.value(0).message);
+    EXPECT_EQ(numberOf(same), number);
+    EXPECT_NE(numberOf(boosted), formerNumber);
+    EXPECT_EQ(other->format(), u"m4a"_s);
+}
+
+TEST_F(RefactorRecordingTest, ASingleMemoDoesntWaitUntilManyOthersAreConverted) {
+    const auto memo = tones(u"wav"_s);
+    const ConversionTurn one(KTNSProgress::progress()), other(KTNSProgress::progress());
+    open({memo});
+    select(2, 6, false);
+    press(u"Done"_s);
+    press(u"Replace"_s);
+    EXPECT_TRUE(wait([&] { return !memo->convertionProgress(); }));
+    EXPECT_NEAR(memo->duration(), 4, 0.05);
+}
+
 TEST_F(RefactorRecordingTest, AFailureLeavesTheMemoAsItWas) {
     const auto memo = tones(u"wav"_s);
     const Notes before = notesIn(memo);
@@ -302,6 +331,7 @@ TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
     file.close();
     alerts.clear();
     open({memo, damaged, good});
+    choose(u"Format"_s, 1);
     finish(u"Replace"_s);
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_TRUE(alerts[0].message.contains(u"Tones: Something else")) << qPrintable(alerts[0].message);
