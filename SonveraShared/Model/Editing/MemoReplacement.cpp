@@ -22,6 +22,8 @@
 
 #include <QScopeGuard>
 
+#include <algorithm>
+
 namespace {
 
 bool changesRate(const RecordingMergeOptions &options) {
@@ -197,7 +199,7 @@ MemoReplacement::~MemoReplacement() {
 
 bool MemoReplacement::run(Error *error) {
     return holdFile(error) && copySources(error) && announceFile(error) && renderFile(error) &&
-           compareLengths(error) && (isNewMemo() ? takeNotesOfSources() : findReplacedFiles(error)) &&
+           compareLengths(error) && (isNewMemo() ? takeNotesOfSources(error) : findReplacedFiles(error)) &&
            replace(error);
 }
 
@@ -329,7 +331,13 @@ void MemoReplacement::readNotesOfSources(const QList<MemoRange> &ranges) {
         transcriptionForRecordingDescriptions(ranges, m_options.playbackRate, &m_notesOfSources.origin);
 }
 
-bool MemoReplacement::takeNotesOfSources() {
+bool MemoReplacement::takeNotesOfSources(Error *error) {
+    const auto source = m_ranges[0].memo;
+    const auto own = std::ranges::find(m_copies, source->currentURL(), &MemoPart::source);
+    const bool isOfOne =
+        std::ranges::all_of(m_ranges, [&](const MemoRange &range) { return range.memo == source; });
+    if (isOfOne && own != m_copies.end() && !takeForeignTags(own->sound.file, m_rendered, error))
+        return false;
     // They follow what is played.
     if (!m_incomplete.isEmpty())
         readNotesOfSources(m_played);

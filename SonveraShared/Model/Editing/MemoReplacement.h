@@ -26,7 +26,7 @@ private:
     bool compareLengths(Error *error);
     /// What the file takes the place of; a new memo gets its sources' bookmarks and words instead.
     bool findReplacedFiles(Error *error);
-    bool takeNotesOfSources();
+    bool takeNotesOfSources(Error *error);
     bool replace(Error *error);
 
     // The steps of the last one

@@ -411,14 +411,20 @@ TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
             MemoWork::fileOperationQueue()->async([&] { memo->readChangesOfOthers(); });
             drain();
             memo->setTitle(u"Memo"_s);
-            memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(0.5, 1, false),
-                {.format = QString::fromUtf16(to), .recordingOwnsFiles = true});
+            const auto rest = memo->recordingDescriptionsRemovingPosition(0.5, 1, false);
+            const auto copy = list->addRecordingMergingRecordingDescriptions(
+                rest, {.format = QString::fromUtf16(to)}, u"Memo"_s);
             drain();
-            EXPECT_NEAR(memo->duration(), 1, 0.1);
-            const QString path = memo->currentURL().path();
-            EXPECT_TRUE(FileManager::defaultManager().contentsOfFile(path).contains("Somebody"));
-            EXPECT_EQ(metadataOf(memo->fileName())[u"title"_s], u"Memo"_s);
-            EXPECT_EQ(AudioFileReader::open(path)->length(), qRound64(memo->duration() * 44100));
+            memo->mergeRecordingDescriptions(
+                rest, {.format = QString::fromUtf16(to), .recordingOwnsFiles = true});
+            drain();
+            for (const auto &made : {memo, copy}) {
+                EXPECT_NEAR(made->duration(), 1, 0.1);
+                const QString path = made->currentURL().path();
+                EXPECT_TRUE(FileManager::defaultManager().contentsOfFile(path).contains("Somebody"));
+                EXPECT_EQ(metadataOf(made->fileName())[u"title"_s], u"Memo"_s);
+                EXPECT_EQ(AudioFileReader::open(path)->length(), qRound64(made->duration() * 44100));
+            }
         }
 }
 
