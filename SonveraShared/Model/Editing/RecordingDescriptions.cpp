@@ -8,6 +8,10 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
 
+#include <QRegularExpression>
+#include <QTextBoundaryFinder>
+
+#include <algorithm>
 #include <limits>
 
 namespace {
@@ -72,15 +76,21 @@ BookmarkList::Pointer bookmarksIn(const QList<MemoRange> &ranges, double playbac
     return moved.isEmpty() ? nullptr : BookmarkList::listWithBookmarks(moved);
 }
 
+enum class Target { NewMemo, SameMemo };
+
 /// The text without times of its own in each range, by the range's index: whole and once, with the first
-/// piece of its memo that plays its moment or what followed. Its times count from there.
+/// piece of its memo that plays its moment or what followed. Its times count from there. Most of it doesn't
+/// belong to a clip, which may be for somebody else.
 QHash<qsizetype, QList<SVTranscriptionSegment>> textsWithoutTimesIn(
-    const QList<MemoRange> &ranges, NotesOfMemos &notes) {
+    const QList<MemoRange> &ranges, Target target, NotesOfMemos &notes) {
     QHash<qsizetype, QList<SVTranscriptionSegment>> texts;
+    QHash<Recording::Pointer, double> lengths;
+    for (const MemoRange &range : ranges)
+        lengths[range.memo] += lengthOf(range);
     QSet<Recording::Pointer> known;
     for (qsizetype first = 0; first < ranges.size(); ++first) {
         const auto &memo = ranges[first].memo;
-        if (known.contains(memo))
+        if (known.contains(memo) || (target == Target::NewMemo && lengths.value(memo) < memo->duration() / 2))
             continue;
         known.insert(memo);
         for (SVTranscriptionSegment text : notes.wordsOf(memo)) {
@@ -101,9 +111,79 @@ QHash<qsizetype, QList<SVTranscriptionSegment>> textsWithoutTimesIn(
     return texts;
 }
 
-SVTranscription transcriptionIn(
-    const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType, NotesOfMemos &notes) {
-    const auto texts = textsWithoutTimesIn(ranges, notes);
+enum class Edge { Start, End };
+
+/// Where memos are cut, whatever order their ranges have.
+class Cuts {
+public:
+    explicit Cuts(const QList<MemoRange> &ranges) {
+        for (const MemoRange &range : ranges) {
+            m_edges[range.memo].starts.append(range.from);
+            m_edges[range.memo].ends.append(range.from + lengthOf(range));
+        }
+        for (Edges &edges : m_edges) {
+            std::ranges::sort(edges.starts);
+            std::ranges::sort(edges.ends);
+        }
+    }
+    /// Whether a part of the memo is left out there that lies between kept ones.
+    bool isAt(Edge edge, const MemoRange &range) const {
+        const auto [starts, ends] = m_edges.value(range.memo);
+        const double end = range.from + lengthOf(range);
+        return edge == Edge::Start ? starts.first() < range.from && !isAmong(ends, range.from)
+                                   : ends.last() > end && !isAmong(starts, end);
+    }
+
+private:
+    struct Edges {
+        QList<double> starts, ends;
+    };
+    static bool isAmong(const QList<double> &sorted, double moment) {
+        // Files may be that much shorter than their memos say.
+        constexpr double margin = 0.05;
+        const auto next = std::ranges::lower_bound(sorted, moment - margin);
+        return next != sorted.end() && *next < moment + margin;
+    }
+    QHash<Recording::Pointer, Edges> m_edges;
+};
+
+QString withoutWordAt(Edge edge, const QString &text) {
+    static const QRegularExpression first(u"^\\S+\\s+"_s), last(u"\\s+\\S+$"_s);
+    const QString words = text.trimmed();
+    const QString rest = QString(words).remove(edge == Edge::Start ? first : last);
+    if (rest != words)
+        return rest;
+    // A single word, or letters without blanks between words.
+    QTextBoundaryFinder letters(QTextBoundaryFinder::Line, words);
+    if (edge == Edge::Start)
+        return words.sliced(std::max<qsizetype>(letters.toNextBoundary(), 0));
+    letters.toEnd();
+    return words.first(std::max<qsizetype>(letters.toPreviousBoundary(), 0));
+}
+
+/// Without the word beside a part that was cut out there, such as a name. When each word was said is
+/// estimated, so this one may be the name.
+SVTranscription withoutWordAt(Edge edge, const SVTranscription &piece, double length) {
+    constexpr double farthest = 0.1;
+    if (piece.isEmpty())
+        return piece;
+    QList<SVTranscriptionSegment> words = piece.segments();
+    const auto isText = [](const SVTranscriptionSegment &word) { return !word.substring.isEmpty(); };
+    const auto word = edge == Edge::Start ? std::ranges::find_if(words, isText)
+                                          : std::find_if(words.rbegin(), words.rend(), isText).base() - 1;
+    if (edge == Edge::Start ? word->timestamp > farthest
+                            : word->timestamp + word->duration < length - farthest)
+        return piece;
+    word->substring = withoutWordAt(edge, word->substring);
+    if (word->substring.isEmpty())
+        words.erase(word);
+    return SVTranscription(words);
+}
+
+SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackRate, Target target,
+    qint64 *transcriptionType, NotesOfMemos &notes) {
+    const auto texts = textsWithoutTimesIn(ranges, target, notes);
+    const Cuts cuts(ranges);
     QList<SVTranscriptionSegment> joined;
     qint64 origin = 0;
     double start = 0;
@@ -115,13 +195,16 @@ SVTranscription transcriptionIn(
             if (!isWithoutTimes(word) && word.timestamp < position + length &&
                 word.timestamp + word.duration >= position)
                 heard.append(word);
-        const SVTranscription piece = SVTranscription(texts.value(index))
-                                          .transcriptionByMergingTranscription(
-                                              SVTranscription(heard)
-                                                  .transcriptionBySplittingAtTimestamp(position)
-                                                  .transcriptionBySplittingAtTimestamp(position + length)
-                                                  .subtranscriptionToTimestamp(position + length)
-                                                  .subtranscriptionFromTimestamp(position));
+        SVTranscription words = SVTranscription(heard)
+                                    .transcriptionBySplittingAtTimestamp(position)
+                                    .transcriptionBySplittingAtTimestamp(position + length)
+                                    .subtranscriptionToTimestamp(position + length)
+                                    .subtranscriptionFromTimestamp(position);
+        for (const Edge edge : {Edge::Start, Edge::End})
+            if (cuts.isAt(edge, range))
+                words = withoutWordAt(edge, words, length);
+        const SVTranscription piece =
+            SVTranscription(texts.value(index)).transcriptionByMergingTranscription(words);
         if (!piece.isEmpty()) {
             // Such a one only said how long the piece before is.
             if (!joined.isEmpty() && joined.last().substring.isEmpty())
@@ -290,7 +373,7 @@ BookmarkList::Pointer bookmarksForRecordingDescriptions(const QList<MemoRange> &
 SVTranscription transcriptionForRecordingDescriptions(
     const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType) {
     NotesOfMemos notes;
-    return transcriptionIn(ranges, playbackRate, transcriptionType, notes);
+    return transcriptionIn(ranges, playbackRate, Target::NewMemo, transcriptionType, notes);
 }
 
 MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
@@ -310,7 +393,7 @@ MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double p
             }
         moved.bookmarks = bookmarks->array();
     }
-    moved.words = transcriptionIn(ranges, playbackRate, &moved.origin, known);
+    moved.words = transcriptionIn(ranges, playbackRate, Target::SameMemo, &moved.origin, known);
     return moved;
 }
 

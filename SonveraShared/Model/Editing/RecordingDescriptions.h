@@ -14,9 +14,10 @@ std::optional<QList<MemoPart>> effectiveRecordingDescriptionsForDescriptions(
 void removeTemporaryCopy(const Url &copy);
 /// Null when none falls into the ranges.
 BookmarkList::Pointer bookmarksForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate);
+/// For a new memo. Text without times comes along only from memos of which it takes half or more.
 SVTranscription transcriptionForRecordingDescriptions(
     const QList<MemoRange> &ranges, double playbackRate, qint64 *transcriptionType);
-/// Both, with these notes of one of the memos, whatever it has by now.
+/// Both, for that memo's own new sound: with these notes of it, whatever it has by now.
 MemoNotes notesForRecordingDescriptions(const QList<MemoRange> &ranges, double playbackRate,
     const std::shared_ptr<Recording> &memo, const MemoNotes &notes);
 /// Where that moment of the memo plays, or what follows it there.

@@ -77,7 +77,10 @@ TEST_F(HeardWordsTest, FollowTheirSoundThroughCutsAndMerges) {
     EXPECT_EQ(wordsOf(before) + wordsOf(part) + wordsOf(after), all);
     EXPECT_NE(before.segments().size() + part.segments().size() + after.segments().size(), segments.size())
         << "no phrase was cut";
-    EXPECT_EQ(wordsOf(rest), wordsOf(before) + wordsOf(after));
+    // Those beside the cut may belong to what was said there.
+    QStringList kept = wordsOf(before);
+    kept.removeLast();
+    EXPECT_EQ(wordsOf(rest), kept + wordsOf(after).sliced(1));
     EXPECT_LE(part.duration(), to - from + 0.001);
     const SVTranscription merged = wordsOf(memo->recordingDescriptionsChangingPosition(0, 0, false) +
                                            other->recordingDescriptionsChangingPosition(0, 0, false));

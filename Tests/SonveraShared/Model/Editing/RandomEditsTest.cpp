@@ -130,6 +130,28 @@ protected:
         return words;
     }
 
+    /// Those so near to a part that is cut out that they go with it. Nothing where rounding decides.
+    static std::optional<QStringList> wordsBeside(const Recording::Pointer &memo, double from, double end) {
+        constexpr double near = 0.1, rounding = 0.03;
+        auto words = wordsOf(memo).segments();
+        words.removeIf([](const auto &word) { return word.substring.trimmed().isEmpty(); });
+        const auto later = [](double moment) {
+            return [=](const auto &word) { return word.timestamp > moment - rounding; };
+        };
+        const auto behind = std::ranges::find_if(words, later(end)),
+                   cut = std::ranges::find_if(words, later(from));
+        QStringList beside;
+        const auto add = [&](const SVTranscriptionSegment &word, double distance) {
+            if (distance < near)
+                beside.append(word.substring.trimmed());
+            return std::abs(distance - near) > rounding;
+        };
+        if ((cut != words.begin() && !add(cut[-1], from - cut[-1].timestamp - cut[-1].duration)) ||
+            (behind != words.end() && !add(*behind, behind->timestamp - end)))
+            return {};
+        return beside;
+    }
+
     /// How much later than expected the noise is heard there; nothing where it isn't.
     std::optional<double> delayOf(const AudioBuffer &sound, double at, int noise, double from) const {
         constexpr qint64 length = Rate / 20, most = Rate / 20;
@@ -356,11 +378,16 @@ TEST_F(RandomEdits, KeepSoundAndNotesTogether) {
             case 3: {
                 if (end - from < 0.1 || (from == 0 && end >= duration))
                     break;
+                const auto beside = from > 0 && end < duration ? wordsBeside(memo, from, end) : QStringList();
+                if (!beside)
+                    break;
                 const auto chosen = options();
                 note(u"remove %1 to %2 of %3 as %4"_s.arg(from).arg(end).arg(duration).arg(chosen.format));
                 Expectation rest = now.part(0, from);
                 if (end < duration)
                     rest.append(now.part(end, now.duration()));
+                for (const QString &word : *beside)
+                    rest.words.remove(word);
                 now = rest;
                 convert(memo->recordingDescriptionsRemovingPosition(from, end - from, isNormalized), chosen);
                 break;

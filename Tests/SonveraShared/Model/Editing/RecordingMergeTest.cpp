@@ -359,12 +359,17 @@ TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
     } cuts[] = {
         {"start", typed->recordingDescriptionsRemovingPosition(0, 3, false), u"typed text 0"_s},
         {"start, read", read->recordingDescriptionsRemovingPosition(0, 3, false), u"typed text 0"_s},
-        {"end", typed->recordingDescriptionsRemovingPosition(3, 7, false), u"typed text 0"_s},
+        {"end", typed->recordingDescriptionsRemovingPosition(6, 4, false), u"typed text 0"_s},
         {"middle", typed->recordingDescriptionsRemovingPosition(3, 2, false), u"typed text 0"_s},
         {"behind another one",
             later->recordingDescriptionsChangingPosition(7, 0, false) +
                 typed->recordingDescriptionsChangingPosition(3, 0, false),
-            u"typed text 0, last 1, typed text 3"_s},
+            u"last 1, typed text 3"_s},
+        {"clip", typed->recordingDescriptionsChangingPosition(2, 4, false), {}},
+        {"both halves",
+            typed->recordingDescriptionsChangingPosition(0, 2, false) +
+                typed->recordingDescriptionsChangingPosition(6, 4, false),
+            u"typed text 0"_s},
         {"around it", later->recordingDescriptionsRemovingPosition(4, 2, false),
             u"said 1, typed text 4, last 6"_s},
     };
@@ -377,6 +382,11 @@ TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
     };
     for (const auto &[name, ranges, expected] : cuts)
         EXPECT_EQ(textOf(transcriptionForRecordingDescriptions(ranges, 0, nullptr)), expected) << name;
+    // Its own memo has no other place for it.
+    EXPECT_EQ(textOf(notesForRecordingDescriptions(typed->recordingDescriptionsChangingPosition(2, 4, false),
+                  0, typed, {{}, typed->transcription(), 0})
+                         .words),
+        u"typed text 0"_s);
     // What is 0.2 s behind 0.4 s isn't exactly at 0.6 s.
     const auto spoken = memoWith({{0.3, 0.3, u"one"_s}, {0.6, 0.3, u"two"_s}});
     const auto piece = [&](double from, double length) {
@@ -398,6 +408,38 @@ TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
     for (const auto &[edit, expected] : edits)
         EXPECT_EQ(textOf(transcriptionAfterEdits(later->transcription(), {edit})), expected) << edit.position;
     EXPECT_EQ(textOf(transcriptionAfterEdits(read->transcription(), {{0, 5, 5}})), u"typed text 0"_s);
+}
+
+// When each word was said is estimated.
+TEST(HeardWords, BesideAPartThatWasCutOutGoWithIt) {
+    const struct {
+        const char *name;
+        QList<SVTranscriptionSegment> words;
+        QString expected;
+    } cases[] = {
+        {"words", {{3, 1, u"I’m"_s}, {4, 1, u"Ann"_s}, {5, 1, u"and"_s}, {6, 1, u"live"_s}}, u"I’m live"_s},
+        {"too late", {{4, 0.5, u"I’m"_s}, {5.55, 1, u"Ann"_s}, {6.55, 1, u"and"_s}}, u"and"_s},
+        {"phrases", {{0.5, 5, u"Well, I’m Ann-Lee"_s}, {5.5, 3, u"and live here"_s}},
+            u"Well, I’m live here"_s},
+        {"without blanks", {{0, 4.5, u"我叫安"_s}, {5.5, 2, u"娜住"_s}}, u"我叫 住"_s},
+        {"pauses", {{3, 1, u"before"_s}, {6, 1, u"behind"_s}}, u"before behind"_s},
+    };
+    const auto memo = make<Recording>(), beep = make<Recording>();
+    memo->setDuration(10);
+    beep->setDuration(1);
+    beep->setTranscription(SVTranscription(QList<SVTranscriptionSegment>()));
+    const auto textIn = [](const QList<MemoRange> &ranges) {
+        return transcriptionForRecordingDescriptions(ranges, 0, nullptr).formattedString();
+    };
+    for (const auto &[name, words, expected] : cases) {
+        memo->setTranscription(SVTranscription(words));
+        const auto rest = memo->recordingDescriptionsRemovingPosition(4.5, 1, false);
+        EXPECT_EQ(textIn(rest), expected) << name;
+        EXPECT_EQ(textIn({rest[0], {beep}, rest[1]}), expected) << name;
+    }
+    // Where only the order changes, nothing goes.
+    memo->setTranscription(SVTranscription(cases[0].words));
+    EXPECT_EQ(textIn({{memo, 0, 4.5}, {memo, 5.5}, {memo, 4.5, 1}}), u"I’m Ann live and"_s);
 }
 
 TEST_F(RecordingMergeTest, WhatOthersWroteComesAlong) {
