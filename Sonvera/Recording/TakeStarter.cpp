@@ -167,11 +167,13 @@ void TakeStarter::waitForSound() {
 }
 
 void TakeStarter::listen() {
+    if (!m_isBySound)
+        return;
     m_lastSound = std::exchange(m_isEarly, false) ? std::numeric_limits<double>::infinity()
                                                   : MainLoop::shared().uptime();
     m_timer = MainLoop::shared().repeat(ListeningInterval, [this, begin = m_lastSound] {
         const double now = MainLoop::shared().uptime();
-        if (!m_isBySound || mode() != BySound || isLoud())
+        if (mode() != BySound || isLoud())
             m_lastSound = now;
         if (now - m_lastSound < double(UserDefaults::defaultSoundActivationDecay()))
             return;
