@@ -81,7 +81,7 @@ bool Mpeg4SoundWriter::readFile(Error *error) {
     if (m_old->fileFormat().formatID != AudioFileFormat::Aac || m_old->decoderConfiguration().size() < 2)
         return failAsUnsupported(error, m_place.path());
     m_format = m_old->format();
-    m_priming = m_old->packetCount() ? -m_old->firstFrameOf(0) : qint64(AacEncoder::Priming);
+    m_priming = m_old->length() ? -m_old->firstFrameOf(0) : qint64(AacEncoder::Priming);
     return true;
 }
 
@@ -130,10 +130,16 @@ bool Mpeg4SoundWriter::begin(Error *error) {
     m_encoder = AacEncoder::create(m_format, m_bitRate, error);
     if (!m_encoder)
         return false;
+    m_packets.clear();
+    // A recording that got no sound leaves a packet all the same.
+    if (m_old->length() == 0) {
+        m_latestJoint.reset();
+        m_next = 0;
+        return true;
+    }
     qint64 packet = (m_position + m_priming) / packetFrames;
     m_latestJoint = std::max<qint64>(packet - 1, 0);
     qint64 first = std::max<qint64>(packet - PacketJoint::Places - PacketJoint::WarmUp, 0);
-    m_packets.clear();
     // The encoder's first packet stands before the first frame.
     m_next = first - 1;
     return encodeOld(first * packetFrames - m_priming, m_position, error);

@@ -120,6 +120,21 @@ TEST_F(SoundWriterTest, ReplacesAndAppendsWithoutTouchingTheRest) {
     }
 }
 
+TEST_F(SoundWriterTest, GoesOnWhereNoSoundHasCome) {
+    const AudioFormat format{44100, 1};
+    make(format, 2);
+    const AudioBuffer sound = std::exchange(expected, AudioBuffer(format));
+    AudioFileSettings settings;
+    settings.type = AudioFileSettings::Type::M4a;
+    settings.format = format;
+    ASSERT_TRUE(AudioFileWriter::create(path, settings, AudioFileWriter::Placement::AtOnce)->finish());
+    const auto writer = open();
+    ASSERT_TRUE(writer);
+    put(*writer, sound);
+    EXPECT_TRUE(writer->finish());
+    expectSound();
+}
+
 TEST_F(SoundWriterTest, ReplacesWhatIsNearTheEdges) {
     AudioFormat format{16000, 1};
     make(format, 1);
