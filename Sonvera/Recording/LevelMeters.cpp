@@ -3,10 +3,14 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Control.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Format.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/MeterTable.h"
+
+#include <QStyle>
 
 #include <cmath>
 
@@ -43,8 +47,14 @@ public:
         const Strokes before = strokes();
         m_average = DBConverter::convert(level.average);
         m_peak = DBConverter::convert(level.peak);
-        if (strokes() != before)
-            update();
+        const Strokes now = strokes();
+        if (now == before)
+            return;
+        QRegion changed =
+            placeOf(std::min(before.average, now.average), std::max(before.average, now.average));
+        if (now.peak != before.peak)
+            changed += QRegion(placeOf(before.peak - 1, before.peak)) + placeOf(now.peak - 1, now.peak);
+        update(changed);
     }
     void setMark(std::optional<double> place) {
         m_mark = place;
@@ -55,7 +65,7 @@ public:
     QString accessibleValue() const override { return format("%d%%", int(std::lround(m_average * 100))); }
 
 protected:
-    void paintEvent(QPaintEvent *) override {
+    void paintEvent(QPaintEvent *event) override {
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
         if (layoutDirection() == Qt::RightToLeft) {
@@ -70,6 +80,8 @@ protected:
         const Strokes lit = strokes();
         const int count = strokeCount();
         for (int i = 0; i < count; ++i) {
+            if (!event->region().intersects(placeOf(i, i + 1)))
+                continue;
             const bool isLit = i < lit.average || i == lit.peak - 1;
             const Theme::Color color = !isLit                 ? Theme::Color::QuaternaryLabel
                                        : i + 1 > Loud * count ? Theme::Color::LoudLevel
@@ -91,6 +103,13 @@ private:
     Strokes strokes() const {
         const int count = strokeCount();
         return {int(std::lround(m_average * count)), int(std::lround(m_peak * count))};
+    }
+
+    /// Of the strokes from `first` to before `end`.
+    QRect placeOf(int first, int end) const {
+        const int step = m_measures.stroke + m_measures.strokeGap;
+        const QRect place(first * step, 0, (end - first) * step, height());
+        return QStyle::visualRect(layoutDirection(), rect(), place);
     }
 
     const Measures m_measures;
@@ -118,6 +137,7 @@ LevelMeters::LevelMeters(Size size, QWidget *parent)
     , m_size(size)
     , m_mark(new Mark(this)) {
     m_mark->hide();
+    observeFor(this, AppLifecycle::shared(), u"state"_s, [this](const Change &) { follow(); });
     setSizePolicy(size == Size::Large ? QSizePolicy::Expanding : QSizePolicy::Fixed, QSizePolicy::Fixed);
     setRowCount(1);
 }
@@ -146,11 +166,15 @@ LevelMeters::Source LevelMeters::sourceOf(const RecordingAudioManager::Pointer &
 
 void LevelMeters::follow() {
     m_timer = Timer();
-    if (!isVisible())
+    if (!isVisible() || AppLifecycle::shared()->state() != AppLifecycle::State::Active)
         return;
     showLevels();
-    if (m_source)
-        m_timer = MainLoop::shared().repeat(UpdateInterval, [this] { showLevels(); });
+    if (!m_source)
+        return;
+    // All meters at the same moments: the window is drawn once for them.
+    const double now = MainLoop::shared().uptime();
+    const double next = (std::round(now / UpdateInterval) + 1) * UpdateInterval;
+    m_timer = MainLoop::shared().after(next - now, [this] { follow(); });
 }
 
 void LevelMeters::showLevels() {

@@ -11,6 +11,7 @@
 #include "Platform/Interface/InterfaceStyle.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/Theme.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/MainLoop.h"
 
 #include <QApplication>
@@ -111,6 +112,8 @@ int main(int argc, char **argv) {
     QApplication::setStyle(new InterfaceStyle);
     // The day of the drafts.
     MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(9, 41))));
+    // Levels are shown in a window that is in use.
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
 
     QStringList names = QApplication::arguments().mid(1);
     const QString chosenFolder = takeOption(names, u"--to"_s);
