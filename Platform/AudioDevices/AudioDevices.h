@@ -33,6 +33,11 @@ public:
     virtual ~AudioStream() = default;
     /// Seconds between the ring and the ear, or the microphone.
     virtual double latency() const { return 0; }
+    /// Whether somebody waits for each bit of an input's sound. Otherwise it comes in larger pieces, which
+    /// spares the processor.
+    virtual void setPrompt(bool) {}
+    /// Has the ring get what the microphone has heard until now. Doesn't wait long for it.
+    virtual void fetchRest() {}
 };
 
 /// The seam to the machine's sound: its ports, and streams to and from them.

@@ -1,5 +1,6 @@
 #include "Platform/AudioDevices/CaptureEngine.h"
 #include "Platform/AudioDevices/LevelMeter.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Exception.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Thread.h"
@@ -129,6 +130,14 @@ public:
         return m_stream != nullptr;
     }
 
+    void setPrompt(bool prompt) { m_stream->setPrompt(prompt); }
+
+    /// The end of the last word may still be on its way.
+    void hearOut() {
+        m_stream->fetchRest();
+        catchUp();
+    }
+
     /// Returns when the sinks have what was captured until now.
     void catchUp() const {
         const qint64 captured = m_ring->framesWritten();
@@ -170,6 +179,7 @@ void CaptureEngine::init(const std::shared_ptr<AudioSession> &session) {
     m_session = session;
     m_routeChanges = NotificationCenter::defaultCenter().addObserver(
         AudioSession::RouteChangeNotification, [this](const Notification &) { noteChange(); }, session);
+    m_lifecycle = AppLifecycle::shared()->observe(u"state"_s, [this](const Change &) { choosePromptness(); });
 }
 
 AudioFormat CaptureEngine::inputFormat() const {
@@ -198,6 +208,7 @@ bool CaptureEngine::start(Error *error) {
             *m_session, [this](const Error &reason) { noteFailure(reason); }, error))
         return false;
     m_run = std::move(run);
+    choosePromptness();
     if (m_isMonitoring && !openMonitor(error)) {
         stop();
         return false;
@@ -215,6 +226,8 @@ void CaptureEngine::pause() {
 }
 
 void CaptureEngine::stop() {
+    if (m_run && m_sinks->tap)
+        m_run->hearOut();
     m_run.reset();
     m_monitor.reset();
     const std::lock_guard lock(m_sinks->mutex);
@@ -235,7 +248,9 @@ void CaptureEngine::setFailed(std::function<void(const Error &)> call) {
 }
 
 void CaptureEngine::setTap(Tap tap) {
-    if (m_run)
+    if (m_run && !tap)
+        m_run->hearOut();
+    else if (m_run)
         m_run->catchUp();
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->setTap(std::move(tap));
@@ -269,8 +284,15 @@ bool CaptureEngine::setMonitoringEnabled(bool enabled, Error *error) {
     return true;
 }
 
+/// Levels are seen, too.
+void CaptureEngine::choosePromptness() {
+    if (m_run)
+        m_run->setPrompt(m_monitor || AppLifecycle::shared()->state() == AppLifecycle::State::Active);
+}
+
 void CaptureEngine::closeMonitor() {
     m_monitor.reset();
+    choosePromptness();
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor.reset();
 }
@@ -284,6 +306,7 @@ bool CaptureEngine::openMonitor(Error *error) {
         m_session->open({Direction::Output, ring, [this](const Error &) { closeMonitor(); }, true}, error);
     if (!m_monitor)
         return false;
+    choosePromptness();
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor = std::move(ring);
     return true;

@@ -55,6 +55,7 @@ private:
     void stop();
     bool openMonitor(Error *error);
     void closeMonitor();
+    void choosePromptness();
     void noteChange();
     void tellChange();
     void noteFailure(const Error &error);
@@ -69,5 +70,5 @@ private:
     bool m_awaitsInput = false;
     std::function<void()> m_configurationChanged;
     std::function<void(const Error &)> m_failed;
-    Observation m_routeChanges;
+    Observation m_routeChanges, m_lifecycle;
 };

@@ -332,17 +332,26 @@ std::unique_ptr<PulseAudioServer::SocketChoice> PulseAudioServer::choose(
 }
 
 void PulseAudioServer::waitForPorts() {
-    if (m_hasAnswered)
+    wait(AnswerSeconds, [this] { return m_hasAnswered; });
+    m_hasAnswered = true;
+}
+
+void PulseAudioServer::wait(double seconds, const std::function<bool()> &isDone) {
+    if (isDone())
         return;
+    struct Limit {
+        PulseAudioServer &server;
+        bool isReached = false;
+    } limit{*this};
     pa_time_event *timer = pa_context_rttime_new(
-        m_context, pa_rtclock_now() + pa_usec_t(AnswerSeconds * PA_USEC_PER_SEC),
+        m_context, pa_rtclock_now() + pa_usec_t(seconds * PA_USEC_PER_SEC),
         [](pa_mainloop_api *, pa_time_event *, const timeval *, void *data) {
-            PulseAudioServer &self = *static_cast<PulseAudioServer *>(data);
-            self.m_hasAnswered = true;
-            self.signal();
+            Limit &own = *static_cast<Limit *>(data);
+            own.isReached = true;
+            own.server.signal();
         },
-        this);
-    while (!m_hasAnswered)
+        &limit);
+    while (!limit.isReached && !isDone())
         pa_threaded_mainloop_wait(m_loop);
     end(timer);
 }

@@ -82,6 +82,9 @@ public:
     bool arePortsKnown() const { return m_hasAnswered; }
     /// Waits for the server's first answer, but not for long.
     void waitForPorts();
+    /// Until a callback has brought it about and signalled. Not for longer than that.
+    void wait(double seconds, const std::function<bool()> &isDone);
+    void signal() { pa_threaded_mainloop_signal(m_loop, 0); }
 
     /// Calls on the main thread, unless this has been closed by then.
     void tell(std::function<void()> call);
@@ -102,7 +105,6 @@ private:
     void takePorts();
     void sort(QList<PulseAudioPort> &ports, const QByteArray &defaultDevice);
     void activate(Direction direction, const QByteArray &device, const QByteArray &socket);
-    void signal() { pa_threaded_mainloop_signal(m_loop, 0); }
     void followRequest(pa_stream *stream, const QByteArray &name);
     void endInterruption(pa_stream *stream, bool shouldResume);
     void drop(pa_stream *stream, bool shouldResume);

@@ -7,7 +7,9 @@
 using Direction = AudioDevices::Direction;
 
 namespace {
-constexpr double CaptureSeconds = 0.02;
+/// How much sound comes at once: usually, while somebody sees or hears it, and at the end.
+constexpr double CaptureSeconds = 0.1, PromptSeconds = 1.0 / 30, LastSeconds = 0.02;
+constexpr double MostSecondsForTheRest = 0.15;
 constexpr double RetrySeconds = 0.005;
 /// Whoever hears the input hears it this much later, and later still after each gap.
 constexpr double FirstDelaySeconds = 0.04, LargestDelaySeconds = 0.15;
@@ -80,7 +82,7 @@ bool PulseAudioStream::connect(const PulseAudioPort &place, Error *error) {
                      PA_STREAM_DONT_MOVE;
     int result = 0;
     if (isInput) {
-        buffer.fragsize = uint32_t(CaptureSeconds * format.sampleRate) * uint32_t(frameSize());
+        buffer.fragsize = uint32_t(PromptSeconds * format.sampleRate) * uint32_t(frameSize());
         // Of many microphones, the first ones count; the two of a pair are mixed.
         if (device.channels.channels > 2)
             flags |= PA_STREAM_NO_REMAP_CHANNELS;
@@ -124,6 +126,33 @@ double PulseAudioStream::latency() const {
     return double(latency) / PA_USEC_PER_SEC;
 }
 
+void PulseAudioStream::setPrompt(bool prompt) {
+    const PulseAudioServer::Lock lock(*m_server);
+    if (std::exchange(m_isPrompt, prompt) != prompt)
+        askForPieces(prompt ? PromptSeconds : CaptureSeconds);
+}
+
+void PulseAudioStream::fetchRest() {
+    const PulseAudioServer::Lock lock(*m_server);
+    if (!askForPieces(LastSeconds))
+        return;
+    // What the server has held back since the last piece comes now, in several.
+    const double held = double(pa_rtclock_now() - m_lastPiece) / PA_USEC_PER_SEC;
+    const qint64 all = m_ring->framesWritten() + qint64(held * m_ring->format().sampleRate);
+    m_server->wait(MostSecondsForTheRest,
+        [&] { return m_ring->framesWritten() >= all || pa_stream_get_state(m_stream) != PA_STREAM_READY; });
+    askForPieces(m_isPrompt ? PromptSeconds : CaptureSeconds);
+}
+
+bool PulseAudioStream::askForPieces(double seconds) {
+    if (pa_stream_get_state(m_stream) != PA_STREAM_READY)
+        return false;
+    pa_buffer_attr buffer = *pa_stream_get_buffer_attr(m_stream);
+    buffer.fragsize = uint32_t(seconds * m_ring->format().sampleRate) * uint32_t(frameSize());
+    forget(pa_stream_set_buffer_attr(m_stream, &buffer, nullptr, nullptr));
+    return true;
+}
+
 void PulseAudioStream::capture() {
     static constexpr std::array<float, 4096> silence{};
     const int channels = m_ring->format().channels;
@@ -146,6 +175,8 @@ void PulseAudioStream::capture() {
         m_taken = 0;
         pa_stream_drop(m_stream);
     }
+    m_lastPiece = pa_rtclock_now();
+    m_server->signal();
 }
 
 void PulseAudioStream::play() {
@@ -195,6 +226,8 @@ void PulseAudioStream::followState() {
         forget(pa_stream_proplist_update(m_stream, PA_UPDATE_MERGE, properties, nullptr, nullptr));
         pa_proplist_free(properties);
     }
+    if (m_direction == Direction::Input && !m_isPrompt)
+        askForPieces(CaptureSeconds);
     if (state != PA_STREAM_FAILED && state != PA_STREAM_TERMINATED)
         return;
     // Who then looks for another port finds those that are left.

@@ -12,6 +12,8 @@ public:
     bool connect(const PulseAudioPort &place, Error *error);
     AudioDevices::Direction direction() const { return m_direction; }
     double latency() const override;
+    void setPrompt(bool prompt) override;
+    void fetchRest() override;
 
 private:
     size_t frameSize() const { return sizeof(float) * size_t(m_ring->format().channels); }
@@ -19,10 +21,14 @@ private:
     void play();
     void playSoon();
     void followState();
+    bool askForPieces(double seconds);
 
     const std::shared_ptr<PulseAudioServer> m_server;
     const AudioDevices::Direction m_direction;
     const bool m_isMonitor;
+    bool m_isPrompt = true;
+    /// When it came.
+    pa_usec_t m_lastPiece = 0;
     const std::shared_ptr<SampleRing> m_ring;
     const std::shared_ptr<std::function<void(const Error &)>> m_failed;
     std::unique_ptr<PulseAudioServer::SocketChoice> m_socket;

@@ -14,6 +14,8 @@ public:
         const AudioDevices::StreamRequest &request, const Open &open, Error *error);
 
     double latency() const override { return m_stream->latency(); }
+    void setPrompt(bool prompt) override { m_stream->setPrompt(prompt); }
+    void fetchRest() override { m_stream->fetchRest(); }
 
 private:
     void look();

@@ -234,6 +234,30 @@ TEST_F(PulseAudioDevicesTest, LeavesNoStreamBehind) {
     EXPECT_TRUE(waitUntil([&] { return streams() == before; }));
 }
 
+TEST_F(PulseAudioDevicesTest, RecordsTheEndOfTheLastWord) {
+    server.start({u"module-null-source source_name=desk"_s});
+    connect();
+    ASSERT_TRUE(session->setPreferredInput(u"desk"_s));
+    std::atomic<qint64> frames = 0;
+    ASSERT_TRUE(engine->start());
+    engine->setTap([&](const AudioBuffer &buffer) { frames += buffer.frames(); });
+    ASSERT_TRUE(waitUntil([&] { return frames > Format.sampleRate / 2; }));
+    // Not all of them: a busy machine lets some be late.
+    std::vector<double> lost;
+    for (int take = 0; take < 15; ++take) {
+        engine->setTap(nullptr);
+        frames = 0;
+        const double start = MainLoop::shared().uptime();
+        engine->setTap([&](const AudioBuffer &buffer) { frames += buffer.frames(); });
+        ASSERT_TRUE(waitUntil([&] { return MainLoop::shared().uptime() > start + 0.1 + 0.017 * take; }));
+        const double end = MainLoop::shared().uptime();
+        engine->setTap(nullptr);
+        lost.push_back(std::abs(end - start - double(frames) / Format.sampleRate));
+    }
+    std::ranges::sort(lost);
+    EXPECT_LT(lost[lost.size() / 2], 0.015);
+}
+
 TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
     server.start({u"module-null-source source_name=desk"_s});
     connect();
