@@ -8,6 +8,7 @@
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
@@ -26,9 +27,9 @@ constexpr double MostBoost = 2;
 /// A slider tells every step of a drag.
 constexpr double SavingDelay = 1;
 
-/// As many as a row may have room for.
+/// More than a row has room for: what would just fit were it smaller is made smaller.
 QString firstWords(const SVTranscription &transcription) {
-    constexpr qsizetype most = 80;
+    constexpr qsizetype most = 120;
     QString words;
     for (const auto &segment : transcription.segments()) {
         words = (words + u' ' + segment.substring).simplified();
@@ -261,6 +262,7 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
     tableView()->reloadData();
     // Another memo is read from its title on.
     tableView()->goOnFrom({0, 0});
+    tableView()->scrollToRow({0, 0}, TableView::Scroll::Nearest, false);
 }
 
 void MemoDetailsViewController::settingsDidChange() {
@@ -312,10 +314,13 @@ QVariant MemoDetailsViewController::elementForRow(TableView *, const IndexPath &
 
 int MemoDetailsViewController::heightForRow(TableView *table, const IndexPath &path) {
     const Row &row = rowAt(path);
-    return row.look && row.look->heightForWidth
-               ? row.look->heightForWidth(
-                     *this, std::min(table->width() - 2 * Theme::OuterMargin, Theme::ReadableWidth))
-               : Theme::rowHeight();
+    if (row.look)
+        return row.look->heightForWidth
+                   ? row.look->heightForWidth(
+                         *this, std::min(table->width() - 2 * Theme::OuterMargin, Theme::ReadableWidth))
+                   : Theme::rowHeight();
+    // When they are enlarged, a long value stands below its name.
+    return row.opens() ? Theme::heightFor(Theme::rowHeight(), 20) : Theme::rowHeight();
 }
 
 TableViewCell *MemoDetailsViewController::cellForRow(TableView *table, const IndexPath &path) {

@@ -25,6 +25,7 @@
 #include "Tests/Support/FailingFileWrites.h"
 
 #include <QLabel>
+#include <QScrollBar>
 
 using Mode = RecordingAudioManager::Mode;
 
@@ -157,6 +158,20 @@ TEST_F(DetailViewControllerTest, ATitleHasTheLinesThatItNeeds) {
     measured.setAccessory(TableViewCell::Accessory::Disclosure);
     for (int width = 100; width < 400; ++width)
         ASSERT_EQ(measured.heightForWidth(width), shown->heightForWidth(width)) << width;
+}
+
+TEST_F(DetailViewControllerTest, AnotherMemoIsReadFromItsTitleOn) {
+    showMemo(5);
+    const auto *rows = detail->view()->findChild<TableView *>();
+    const auto other = newMemo();
+    // Low enough to scroll.
+    detail->view()->window()->resize(390, 500);
+    settle();
+    rows->verticalScrollBar()->setValue(rows->verticalScrollBar()->maximum());
+    ASSERT_GT(rows->verticalScrollBar()->value(), 0);
+    detail->setRecording(other);
+    settle();
+    EXPECT_EQ(rows->verticalScrollBar()->value(), 0);
 }
 
 TEST_F(DetailViewControllerTest, AsksWhereATakeGoes) {
