@@ -24,8 +24,9 @@ public:
     }
     void viewDidAppear(bool animated) override {
         KTUIValueSelectorWithTextFieldController::viewDidAppear(animated);
+        // Backwards, so that a long one shows its beginning.
         if (text() == m_before)
-            textField()->selectAll();
+            textField()->setSelection(int(m_before.size()), -int(m_before.size()));
     }
     void valueSelectorControllerDidSelectValue(
         KTUIValueSelectorController *, const QVariant &value) override {
