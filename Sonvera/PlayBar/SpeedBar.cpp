@@ -10,6 +10,7 @@
 #include <QStyle>
 
 #include <cmath>
+#include <set>
 
 namespace {
 constexpr QSize BalloonSliderSize(280, Theme::TouchSize);
@@ -76,9 +77,9 @@ void SpeedBar::setShowsSlider(bool shows) {
 }
 
 void SpeedBar::fillMenu(QMenu &menu) {
-    QList<double> speeds{1};
-    if (const double kept = UserDefaults::customPlaybackSpeed(); kept > 0 && kept != 1)
-        speeds << kept;
+    std::set<double> speeds{1, 1.5, 2};
+    if (const double kept = UserDefaults::customPlaybackSpeed(); kept > 0)
+        speeds.insert(kept);
     for (const double speed : speeds) {
         auto *action =
             menu.addAction(SpeedSlider::textForSpeed(speed), this, [this, speed] { chooseSpeed(speed); });
