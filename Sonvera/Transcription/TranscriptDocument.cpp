@@ -1,10 +1,13 @@
 #include "Sonvera/Transcription/TranscriptDocument.h"
 
+#include "Platform/Interface/TextScale.h"
+
 #include <QSet>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -28,7 +31,7 @@ bool endsSentence(QStringView text) {
 
 QTextBlockFormat paragraphFormat() {
     QTextBlockFormat format;
-    format.setLineHeight(LineHeight, QTextBlockFormat::MinimumHeight);
+    format.setLineHeight(LineHeight * std::max(1.0, Theme::textScale()), QTextBlockFormat::MinimumHeight);
     format.setBottomMargin(ParagraphSpacing);
     return format;
 }
