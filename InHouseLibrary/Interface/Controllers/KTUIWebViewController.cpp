@@ -12,6 +12,7 @@
 #include <QPainter>
 #include <QTextBlock>
 #include <QTextBrowser>
+#include <QTextFrame>
 #include <QTextList>
 
 namespace {
@@ -71,7 +72,7 @@ public:
     void showText(const QString &html, const QUrl &base) {
         m_base = base;
         setHtml(html);
-        spaceLists();
+        finishText();
     }
 
 protected:
@@ -88,31 +89,38 @@ protected:
     void doSetSource(const QUrl &name, QTextDocument::ResourceType) override {
         m_base = name;
         QTextBrowser::doSetSource(name, QTextDocument::HtmlResource);
-        spaceLists();
+        finishText();
     }
     void resizeEvent(QResizeEvent *event) override {
         const int side = std::max(Margin, (width() - Theme::ReadableWidth) / 2);
-        setViewportMargins(side, Margin, side, RingPlace);
+        setViewportMargins(side, 0, side, 0);
         QTextBrowser::resizeEvent(event);
     }
     bool event(QEvent *event) override {
         const bool result = QTextBrowser::event(event);
-        if (event->type() == QEvent::Paint && m_showsFocus && hasFocus()) {
-            QPainter painter(this);
-            constexpr int Place = RingPlace;
-            drawFocusRing(painter, QRectF(rect()).adjusted(Place, Place, -Place, -Place), Place);
-        }
+        if (event->type() == QEvent::Paint)
+            drawRing(*this);
         return result;
+    }
+    void paintEvent(QPaintEvent *event) override {
+        QTextBrowser::paintEvent(event);
+        drawRing(*viewport());
+    }
+    void scrollContentsBy(int dx, int dy) override {
+        QTextBrowser::scrollContentsBy(dx, dy);
+        // The ring doesn't move with the text.
+        if (showsRing())
+            viewport()->update();
     }
     void focusInEvent(QFocusEvent *event) override {
         QTextBrowser::focusInEvent(event);
         if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason)
             m_showsFocus = event->reason() != Qt::MouseFocusReason;
-        update();
+        updateRing();
     }
     void focusOutEvent(QFocusEvent *event) override {
         QTextBrowser::focusOutEvent(event);
-        update();
+        updateRing();
     }
     void keyPressEvent(QKeyEvent *event) override {
         // From the first page, the way back leads out.
@@ -135,10 +143,35 @@ protected:
     }
 
 private:
+    bool showsRing() const { return m_showsFocus && hasFocus(); }
+    void updateRing() {
+        update();
+        viewport()->update();
+    }
+    /// Its lines lie partly over the text, which has a widget of its own.
+    void drawRing(QWidget &part) const {
+        if (!showsRing())
+            return;
+        QPainter painter(&part);
+        if (&part != this)
+            painter.translate(-part.pos());
+        constexpr int Place = RingPlace;
+        drawFocusRing(painter, QRectF(rect()).adjusted(Place, Place, -Place, -Place), Place);
+    }
+
     /// Links keep the colour that they were read with.
     void renewColors() {
         if (std::exchange(m_hasOldColors, false) && source().isValid())
             reload();
+    }
+
+    void finishText() {
+        // Scrolls away with the text.
+        QTextFrameFormat frame = document()->rootFrame()->frameFormat();
+        frame.setTopMargin(Margin);
+        frame.setBottomMargin(Margin);
+        document()->rootFrame()->setFrameFormat(frame);
+        spaceLists();
     }
 
     /// Qt puts a list's points so close to the text that they touch it. They go with the first line's start.
