@@ -74,7 +74,10 @@ protected:
             // The border goes on around the tip.
             painter.fillRect(QRectF(m_host->m_tip.x() - x() - TipWidth / 2.0 + 1,
                                  m_host->m_isTipBelow ? height() - 1 : 0, TipWidth - 2, 1),
-                Theme::color(Theme::Color::Background));
+                m_host->groundAtTip());
+            // Another screen has come in the panel.
+            if (m_host->groundAtTip() != m_host->m_tipGround)
+                m_host->update();
         }
     }
 
@@ -309,6 +312,16 @@ void PresentationHost::paintGround(QPainter &painter) const {
             Theme::SheetRadius + spread, QColor(0, 0, 0, opacity));
 }
 
+/// The panel's own, which goes on in the tip.
+QColor PresentationHost::groundAtTip() const {
+    const QPoint edge(m_tip.x() - m_panel->x(), m_isTipBelow ? m_panel->height() - 2 : 1);
+    const QWidget *part = m_panel->childAt(edge);
+    while (part && part != m_panel && !part->autoFillBackground())
+        part = part->parentWidget();
+    return part && part != m_panel ? part->palette().color(part->backgroundRole())
+                                   : Theme::color(Theme::Color::Background);
+}
+
 void PresentationHost::paintEvent(QPaintEvent *) {
     QPainter painter(this);
     paintGround(painter);
@@ -328,7 +341,8 @@ void PresentationHost::paintEvent(QPaintEvent *) {
     const QPolygonF shape{
         QPointF(tip.x() - TipWidth / 2.0, base), tip, QPointF(tip.x() + TipWidth / 2.0, base)};
     painter.setPen(Qt::NoPen);
-    painter.setBrush(Theme::color(Theme::Color::Background));
+    m_tipGround = groundAtTip();
+    painter.setBrush(m_tipGround);
     painter.drawPolygon(shape);
     painter.setPen(QPen(Theme::color(Theme::Color::QuaternaryLabel), 1));
     painter.drawPolyline(shape);

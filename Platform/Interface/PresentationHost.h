@@ -48,12 +48,14 @@ private:
     PresentationHost *hostBelow() const;
     void focusChanged(QWidget *before, QWidget *now);
     void paintGround(QPainter &painter) const;
+    QColor groundAtTip() const;
 
     std::weak_ptr<Presentation> m_presentation;
     Presentation::Style m_style;
     QWidget *m_panel, *m_corners;
     QRect m_rect;
     QPoint m_tip;
+    QColor m_tipGround;
     QPointer<PresentationHost> m_below;
     double m_progress = 1;
     double m_coverage = 0;

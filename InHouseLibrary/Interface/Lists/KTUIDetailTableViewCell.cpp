@@ -7,6 +7,7 @@
 #include "Platform/Formats/DatePattern.h"
 #include "Platform/Interface/ActivityIndicator.h"
 #include "Platform/Interface/Drawing.h"
+#include "Platform/Interface/Icon.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Interface/Switch.h"
@@ -44,6 +45,19 @@ QString textOfDuration(double duration) {
     const auto digits = [](qint64 number) { return u"%1"_s.arg(number, 2, 10, QChar(u'0')); };
     return digits(seconds / 3600) + u':' + digits(seconds / 60 % 60) + u':' + digits(seconds % 60);
 }
+
+/// In place of the row's chevron, while what it opens stands below it.
+class ChevronDown : public QWidget {
+public:
+    ChevronDown() { setAttribute(Qt::WA_TransparentForMouseEvents); }
+    QSize sizeHint() const override { return {14, 14}; }
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        QPainter painter(this);
+        Icon::draw(painter, u"chevron-down"_s, rect(), Theme::color(Theme::Color::TertiaryLabel));
+    }
+};
 } // namespace
 
 /// Hears the text field and the picker.
@@ -439,6 +453,9 @@ void KTUIDetailTableViewCell::setEditing(bool isEditing, bool animated) {
 
 void KTUIDetailTableViewCell::setIsInlineEditing(bool isEditing) {
     KTUIEditableTableViewCell::setIsInlineEditing(isEditing);
+    const bool isUnfolded = isEditing && m_type == Type::Date && accessory() == Accessory::Disclosure;
+    if (m_type == Type::Date && isUnfolded != bool(accessoryView()))
+        setAccessoryView(isUnfolded ? new ChevronDown : nullptr);
     updateField();
 }
 
