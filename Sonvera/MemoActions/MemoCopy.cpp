@@ -6,6 +6,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 
 #include <QClipboard>
@@ -28,6 +29,8 @@ QString obstacleFor(Recording &memo, const RecordingAudioManager &coordinator, b
         return localizedText(u"Copy-Recording"_s);
     if (!memo.containsAudio())
         return localizedText(u"Copy-Empty"_s);
+    if (MemoFormats::UTIForFileExtension(memo.format()).isNull())
+        return localizedText(u"Copy-Format"_s);
     // A copy would come only when that has ended.
     if (!memo.isCopyable() || memo.convertionProgress())
         return localizedText(u"Convert-Busy"_s);

@@ -58,7 +58,8 @@ void KTUIProgressInfoViewController::setUserInfoKeyForName(const QString &key) {
 TableViewCell *KTUIProgressInfoViewController::cellForRow(TableView *table, const IndexPath &path) {
     if (rows().value(path.row).metaType() == QMetaType::fromType<QString>()) {
         auto *cell = table->dequeue(u"No"_s);
-        cell->setText(localizedText(u"IsEmpty"_s));
+        cell->setText(localizedText(u"Progresses-IsEmpty"_s));
+        cell->setGroundHidden(true);
         cell->setTextColor(Theme::Color::SecondaryLabel);
         cell->setTextStyle(Theme::TextStyle::MessageText);
         cell->setTextAlignment(Qt::AlignHCenter);

@@ -76,7 +76,7 @@ TEST_F(ProgressScreensTest, TheListOfAllFollowsWhatBeginsAndEnds) {
     show(screen);
     auto *table = screen->tableView();
     EXPECT_EQ(table->numberOfRows(0), 1);
-    EXPECT_EQ(table->cellForRow({0, 0})->text(), "Nothing here");
+    EXPECT_EQ(table->cellForRow({0, 0})->text(), "Nothing is in progress");
     auto first = progress("First"), second = progress("Second", true);
     settle();
     EXPECT_EQ(table->numberOfRows(0), 2);
