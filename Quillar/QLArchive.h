@@ -85,7 +85,7 @@ public:
     bool delegateWantsSizes() const;
     bool isCancelled() const;
 
-    QString description() const;
+    QString description() const override;
     /// Also written to the log.
     static Error newErrorWithDescription(const QString &message, int line = __builtin_LINE());
 

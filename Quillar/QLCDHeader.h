@@ -48,7 +48,7 @@ public:
     void parseZip64ExtraField();
     const QByteArray &data();
     quint64 length();
-    QString description() const;
+    QString description() const override;
 
 private:
     QList<quint64> zip64Values() const override {

@@ -107,7 +107,7 @@ public:
         const std::shared_ptr<ViewController> &controller, const Completion &completion);
     void unlinkAccountCompletion(const Completion &completion);
 
-    QString description() const;
+    QString description() const override;
     /// "title".
     QVariant valueForKey(const QString &key) const override {
         return key == u"title"_s ? title() : Object::valueForKey(key);

@@ -9,7 +9,7 @@ class KTNSHTTPConnection;
 ///
 /// A long body comes in pieces: the same request is then handed over again and again, with the next piece in
 /// the place of the last one.
-class KTNSHTTPRequest : public Object, public Describable {
+class KTNSHTTPRequest : public Object {
 public:
     using Pointer = std::shared_ptr<KTNSHTTPRequest>;
 

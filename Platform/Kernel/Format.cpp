@@ -1,7 +1,5 @@
 #include "Platform/Kernel/Format.h"
 
-#include <cxxabi.h>
-
 #include <array>
 #include <charconv>
 #include <cmath>
@@ -273,16 +271,6 @@ QString descriptionInside(const QVariant &value, int depth) {
     return u'"' + quoted.replace(u'\\', u"\\\\"_s).replace(u'"', u"\\\""_s) + u'"';
 }
 
-QString descriptionOfObject(const Object &object) {
-    if (const auto *describable = dynamic_cast<const Describable *>(&object))
-        return describable->description();
-    int status = 0;
-    const std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, &status), &std::free);
-    return u"<%1: 0x%2>"_s.arg(QString::fromUtf8(name ? name.get() : typeid(object).name()))
-        .arg(quintptr(&object), 0, 16);
-}
-
 QString descriptionOfError(const Error &error) {
     if (!error)
         return missing;
@@ -324,6 +312,6 @@ QString descriptionOf(const QVariant &value) {
     if (value.metaType() == QMetaType::fromType<Error>())
         return descriptionOfError(value.value<Error>());
     if (const ObjectPointer object = objectOf(value))
-        return descriptionOfObject(*object);
+        return object->description();
     return value.canConvert<QString>() ? value.toString() : u"<%1>"_s.arg(QLatin1String(value.typeName()));
 }

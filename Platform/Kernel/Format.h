@@ -14,13 +14,6 @@
 /// argument, or has none, gives a readable text and never reads foreign memory.
 QString formatArguments(const QString &text, const QVariantList &arguments);
 
-/// For an Object that has a text of its own in messages and logs; others show class and address.
-class Describable {
-public:
-    virtual ~Describable() = default;
-    virtual QString description() const = 0;
-};
-
 /// One argument of format(): numbers, texts, dates, data, lists, maps and objects.
 QVariant formatArgument(const QVariant &value);
 inline QVariant formatArgument(const QString &value) {

@@ -2,6 +2,8 @@
 
 #include "Platform/Kernel/ObjectEnd.h"
 
+#include <cxxabi.h>
+
 #include <vector>
 
 namespace {
@@ -142,6 +144,14 @@ Object::~Object() {
         if (registration->key == ObjectEndKey)
             notify(*registration, this, change, {}, {});
     }
+}
+
+QString Object::description() const {
+    int status = 0;
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(typeid(*this).name(), nullptr, nullptr, &status), &std::free);
+    return u"<%1: 0x%2>"_s.arg(QString::fromUtf8(name ? name.get() : typeid(*this).name()))
+        .arg(quintptr(this), 0, 16);
 }
 
 QVariant Object::valueForKey(const QString &) const {

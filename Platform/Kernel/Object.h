@@ -85,6 +85,9 @@ public:
     Object(const Object &) = delete;
     Object &operator=(const Object &) = delete;
 
+    /// How it reads in a text or log line; its class and address, unless it has a text of its own.
+    virtual QString description() const;
+
     /// The recursive lock of this object.
     std::recursive_mutex &monitor() const { return m_monitor; }
 

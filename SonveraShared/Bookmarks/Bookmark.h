@@ -84,7 +84,7 @@ public:
     bool isEqualToBookmark(const Bookmark &other, bool ignoreUID) const;
     /// While the function runs, comparisons on this thread ignore UIDs.
     static void withEqualIgnoresUID(const std::function<void()> &function);
-    QString description() const;
+    QString description() const override;
 
     /// "1:15 Intro", in one line.
     QString HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) const;

@@ -52,7 +52,7 @@ public:
 
     /// The texts alone, with an empty line between them: for searching.
     QString joinedText() const;
-    QString description() const;
+    QString description() const override;
 
     /// A line for each bookmark, with "<br/>" between them.
     QString HTMLDescriptionIncludingMilliseconds(bool withMilliseconds) const;

@@ -43,7 +43,7 @@ public:
 class KTNSNumberWithDescription : public NumberWithValue {
 public:
     void init(const QVariant &number = {}, const QVariant &description = {}) { set(number, description); }
-    QString description() const { return m_value.toString(); }
+    QString description() const override { return m_value.toString(); }
 
     QString archivedClassName() const override { return u"KTNSNumberWithDescription"_s; }
     bool initWith(ArchiveDecoder &decoder) override;

@@ -144,7 +144,7 @@ public:
     /// Whether it was removed from the database, or is about to be.
     bool isDeleted() const { return m_isDeleted; }
     QVariant valueForKey(const QString &key) const override;
-    QString description() const;
+    QString description() const override;
 
     /// The volume as the slider shows it, from 0 to 2.
     double dBIVolume() const;

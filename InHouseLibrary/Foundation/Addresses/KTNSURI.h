@@ -10,7 +10,7 @@
 ///
 /// Parts that are missing are null, and 0 for the port. Unlike a Url, it takes any text and reads what it
 /// can.
-class KTNSURI : public Object, public Archivable, public Describable {
+class KTNSURI : public Object, public Archivable {
 public:
     using Pointer = std::shared_ptr<KTNSURI>;
 

@@ -8,7 +8,7 @@
 #include <optional>
 
 /// One entry: the item, its weight, when it came, and what its owner keeps with it.
-class KTNSRecentItemListItem : public Object, public Archivable, public Describable {
+class KTNSRecentItemListItem : public Object, public Archivable {
 public:
     static std::shared_ptr<KTNSRecentItemListItem> itemWithItem(const QVariant &item, qint64 weight = 0,
         const QVariant &context = {}, const QString &itemClass = {}, const QString &contextClass = {});

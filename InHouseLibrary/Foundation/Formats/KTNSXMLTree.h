@@ -47,7 +47,7 @@ public:
     QString completeContent() const;
     /// The node and all below it as markup.
     QString XMLString() const;
-    QString description() const;
+    QString description() const override;
 
 private:
     void appendXML(QString &out) const;

@@ -148,7 +148,7 @@ public:
     std::shared_ptr<PlatformProgress> childNSProgress() const;
     void setChildNSProgress(const std::shared_ptr<PlatformProgress> &progress);
 
-    QString description() const;
+    QString description() const override;
     QVariant valueForKey(const QString &key) const override;
 
     KTNSProgress();

@@ -39,4 +39,9 @@ TEST(Format, ValuesDescribeThemselves) {
     EXPECT_EQ(format("%@", Error::posix(2)),
         u"Error Domain=NSPOSIXErrorDomain Code=2 \"No such file or directory\"");
     EXPECT_EQ(format("%@ %@", QVariant(), nullValue()), u"(null) <null>");
+    struct Memo : Object {
+        QString description() const override { return u"memo"_s; }
+    };
+    EXPECT_EQ(format("%@", make<Memo>()), u"memo");
+    EXPECT_EQ(format("%@", make<Object>()).left(9), u"<Object: ");
 }
