@@ -271,7 +271,10 @@ private:
 void SonveraAppDelegate::launch(const QString &folder, const QStringList &arguments) {
     KTLibraryBundle::mainBundle()->setOverrideBundle(Bundle::mainBundle());
     KTNSLogger::setupLoggerForIdentifier(u"KTAVFramework"_s, RecordingAudioManager::audioLogger());
-    KTNSLogger::setupLoggerForIdentifier(u"UserAlert"_s, MemoWork::memosLogger());
+    for (const QString &identifier : {u"UserAlert"_s, u"Notes"_s})
+        KTNSLogger::setupLoggerForIdentifier(identifier, MemoWork::memosLogger());
+    for (const QString &identifier : {u"KTNSFileManagerWebDAV"_s, u"KTNSFileManagerSFTP"_s, u"Evernote"_s})
+        KTNSLogger::setupLoggerForIdentifier(identifier, KTNSURLDownload::logger());
     m_list = RecordingListWithDBStorage::sharedRecordingList();
     m_coordinator = RecordingAudioManager::sharedRecordingAudioManager();
     m_coordinator->setRecordingList(m_list);
