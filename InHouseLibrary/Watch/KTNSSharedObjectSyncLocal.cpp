@@ -6,7 +6,7 @@
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
-#include "Platform/Linux/UserNotifications.h"
+#include "Platform/Linux/ProgramSignals.h"
 
 #include <QJsonDocument>
 
@@ -72,7 +72,7 @@ bool KTNSSharedObjectSyncLocal::start(Error *) {
         return false;
     std::lock_guard lock(monitor());
     if (!std::exchange(m_isObserving, true))
-        m_observation = observeUserNotification(
+        m_observation = observeProgramSignal(
             notificationName(), whileAlive(this, &KTNSSharedObjectSyncLocal::didReceiveNotification));
     return true;
 }
@@ -128,7 +128,7 @@ void KTNSSharedObjectSyncLocal::sendNow(QVariantMap message) {
     FileManager &files = FileManager::defaultManager();
     const QByteArray text = QJsonDocument::fromVariant(message).toJson(QJsonDocument::Compact);
     if (files.writeFile(text, path) && files.writeFile(identifier.toUtf8(), notificationPath()))
-        postUserNotification(notificationName());
+        postProgramSignal(notificationName());
 }
 
 /// The file holds one message only, and an earlier one may still be unread.

@@ -6,7 +6,7 @@
 #include "InHouseLibrary/Watch/WatchClasses.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
-#include "Platform/Linux/UserNotifications.h"
+#include "Platform/Linux/ProgramSignals.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/WatchPair.h"
@@ -48,7 +48,7 @@ protected:
         FileManager &files = FileManager::defaultManager();
         ASSERT_TRUE(files.writeFile(QJsonDocument::fromVariant(message).toJson(), fileOf(sender)));
         ASSERT_TRUE(files.writeFile(sender.toUtf8(), fileOf()));
-        postUserNotification(group + ".KTNSSharedObjectSyncLocal");
+        postProgramSignal(group + ".KTNSSharedObjectSyncLocal");
     }
 };
 

@@ -1,4 +1,4 @@
-#include "Platform/Linux/UserNotifications.h"
+#include "Platform/Linux/ProgramSignals.h"
 
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/DBusSignal.h"
@@ -15,7 +15,7 @@ QString pathFor(const QString &name) {
 }
 } // namespace
 
-Observation observeUserNotification(const QString &name, std::function<void()> block) {
+Observation observeProgramSignal(const QString &name, std::function<void()> block) {
     const auto isOver = std::make_shared<std::atomic<bool>>(false);
     // It belongs to the main thread.
     const auto relay = std::make_shared<std::shared_ptr<QObject>>();
@@ -32,6 +32,6 @@ Observation observeUserNotification(const QString &name, std::function<void()> b
     });
 }
 
-void postUserNotification(const QString &name) {
+void postProgramSignal(const QString &name) {
     QDBusConnection::sessionBus().send(QDBusMessage::createSignal(pathFor(name), interface, signal));
 }

@@ -6,6 +6,6 @@
 // none arrives.
 
 /// The block comes on the main thread, until the answer goes. From any thread.
-[[nodiscard]] Observation observeUserNotification(const QString &name, std::function<void()> block);
+[[nodiscard]] Observation observeProgramSignal(const QString &name, std::function<void()> block);
 /// From any thread.
-void postUserNotification(const QString &name);
+void postProgramSignal(const QString &name);
