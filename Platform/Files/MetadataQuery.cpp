@@ -110,12 +110,6 @@ void MetadataQuery::setSearchScopes(const QList<Url> &scopes) {
     m_scopes = scopes;
 }
 
-void MetadataQuery::setSortDescriptor(const QString &key, bool ascending) {
-    const std::lock_guard lock(monitor());
-    m_sortKey = key;
-    m_isAscending = ascending;
-}
-
 void MetadataQuery::setOperationQueue(const std::shared_ptr<DispatchQueue> &queue) {
     const std::lock_guard lock(monitor());
     m_queue = queue;
@@ -192,8 +186,7 @@ void MetadataQuery::gather() {
         return;
     const auto deliver = whileAlive(this, &MetadataQuery::deliver);
     const auto work = [deliver, round = ++m_lastRound, container = m_container, scopes = m_scopes,
-                          predicate = m_predicate, sortKey = m_sortKey, isAscending = m_isAscending,
-                          queue = m_queue ? m_queue : DispatchQueue::main()] {
+                          predicate = m_predicate, queue = m_queue ? m_queue : DispatchQueue::main()] {
         QList<std::shared_ptr<MetadataItem>> found;
         const FileManager &files = FileManager::defaultManager();
         for (const Url &scope : scopes.isEmpty() ? QList<Url>{container->documentsURL()} : scopes) {
@@ -203,12 +196,6 @@ void MetadataQuery::gather() {
             else if (const auto item = itemAt(scope.path(), *container, predicate))
                 found.append(item);
         }
-        if (!sortKey.isEmpty())
-            std::stable_sort(found.begin(), found.end(), [&](const auto &left, const auto &right) {
-                const int order =
-                    compareValues(left->valueForAttribute(sortKey), right->valueForAttribute(sortKey));
-                return isAscending ? order < 0 : order > 0;
-            });
         queue->async([deliver, round, found] { deliver(round, found); });
     };
     DispatchQueue::global()->async(work);

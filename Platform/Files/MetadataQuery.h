@@ -44,7 +44,6 @@ public:
     void setPredicate(const Predicate &predicate);
     /// Folders, for all that is in them, or single files. None for what the user sees of the container.
     void setSearchScopes(const QList<Url> &scopes);
-    void setSortDescriptor(const QString &key, bool ascending);
     void setOperationQueue(const std::shared_ptr<DispatchQueue> &queue);
     /// Updates come that many seconds after a change, all changes until then in one.
     void setNotificationBatchingInterval(double seconds);
@@ -70,8 +69,6 @@ private:
     // Guarded by the monitor.
     Predicate m_predicate;
     QList<Url> m_scopes;
-    QString m_sortKey;
-    bool m_isAscending = true;
     std::shared_ptr<DispatchQueue> m_queue;
     double m_interval = 0;
     std::shared_ptr<CloudContainer> m_container;

@@ -150,7 +150,6 @@ public:
     void deleteRows(const IndexPaths &paths, bool animated = true);
     void reloadRows(const IndexPaths &paths);
     void moveRow(const IndexPath &from, const IndexPath &to, bool animated = true);
-    void reloadSections(const QList<int> &sections);
 
     // Selection. By code, the delegate isn't told.
     void setAllowsMultipleSelection(bool allows) { m_allowsMultiple = allows; }
@@ -225,7 +224,6 @@ private:
     struct Updates {
         IndexPaths deleted, inserted, reloaded;
         QList<std::pair<IndexPath, IndexPath>> moved;
-        QList<int> reloadedSections;
         bool isReload = false;
     };
 

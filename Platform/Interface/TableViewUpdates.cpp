@@ -142,9 +142,6 @@ void TableView::reloadRows(const IndexPaths &paths) {
 void TableView::moveRow(const IndexPath &from, const IndexPath &to, bool animated) {
     change([&](Updates &updates) { updates.moved << std::pair(from, to); }, animated);
 }
-void TableView::reloadSections(const QList<int> &sections) {
-    change([&](Updates &updates) { updates.reloadedSections << sections; }, false);
-}
 
 bool TableView::follow(const Updates &updates, const RowMap &map, std::vector<Section> &sections) {
     const auto source = m_source.lock();
@@ -155,10 +152,6 @@ bool TableView::follow(const Updates &updates, const RowMap &map, std::vector<Se
     const auto delegate = m_delegate.lock();
     for (int index = 0; index < count; ++index) {
         Section &section = sections[size_t(index)];
-        if (updates.reloadedSections.contains(index)) {
-            measure(section, index);
-            continue;
-        }
         const auto &old = m_sections[size_t(index)].heights;
         const auto &removed = map.removed(index), &incoming = map.incoming(index);
         const int rows = source->numberOfRows(this, index);
@@ -227,8 +220,7 @@ void TableView::apply(const Updates &updates, bool animated, std::function<void(
     QHash<TableViewCell *, int> tops;
     std::vector<std::pair<IndexPath, TableViewCell *>> staying;
     for (const auto &[path, cell] : std::map(m_cells)) {
-        const bool isReloaded =
-            updates.reloaded.contains(path) || updates.reloadedSections.contains(path.section);
+        const bool isReloaded = updates.reloaded.contains(path);
         const IndexPath after = map(path);
         if (!after.isValid() || (isReloaded && !isHeld(cell))) {
             retire(cell);

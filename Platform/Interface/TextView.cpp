@@ -82,8 +82,6 @@ TextView::TextView(QWidget *parent)
     new ScrollIndicator(this);
     new TextTouch(this);
     connect(this, &QTextEdit::textChanged, this, [this] {
-        if (m_grows)
-            updateGeometry();
         if (const auto delegate = m_delegate.lock())
             delegate->textViewDidChange(this);
     });
@@ -97,29 +95,6 @@ bool TextView::allows(const QTextCursor &range, const QString &replacement) {
     const auto delegate = m_delegate.lock();
     return !delegate || delegate->textViewShouldChangeText(this, range.selectionStart(),
                             range.selectionEnd() - range.selectionStart(), replacement);
-}
-
-void TextView::setGrows(bool grows) {
-    m_grows = grows;
-    QSizePolicy policy(QSizePolicy::Expanding, grows ? QSizePolicy::Preferred : QSizePolicy::Expanding);
-    policy.setHeightForWidth(grows);
-    setSizePolicy(policy);
-}
-
-int TextView::heightForWidth(int width) const {
-    if (!m_grows)
-        return QTextEdit::heightForWidth(width);
-    const std::unique_ptr<QTextDocument> copy(document()->clone());
-    copy->setTextWidth(width);
-    return int(std::ceil(copy->size().height()));
-}
-
-QSize TextView::sizeHint() const {
-    return m_grows ? QSize(200, heightForWidth(std::max(width(), 100))) : QTextEdit::sizeHint();
-}
-
-QSize TextView::minimumSizeHint() const {
-    return m_grows ? QSize(60, fontMetrics().height() + 8) : QTextEdit::minimumSizeHint();
 }
 
 void TextView::paintEvent(QPaintEvent *event) {

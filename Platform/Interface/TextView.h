@@ -30,12 +30,6 @@ public:
     void setDelegate(std::weak_ptr<TextViewDelegate> delegate) { m_delegate = std::move(delegate); }
     bool isEditing() const { return m_isEditing; }
 
-    /// Grows with its text instead of scrolling.
-    void setGrows(bool grows);
-    QSize sizeHint() const override;
-    QSize minimumSizeHint() const override;
-    int heightForWidth(int width) const override;
-
 protected:
     bool event(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
@@ -58,7 +52,7 @@ private:
     void finishEditing();
 
     std::weak_ptr<TextViewDelegate> m_delegate;
-    bool m_isEditing = false, m_grows = false;
+    bool m_isEditing = false;
     /// The first character that was seen before the text got another width, and how far it was scrolled then.
     int m_place = 0, m_placeScrolled = -1;
 };

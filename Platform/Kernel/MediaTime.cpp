@@ -140,19 +140,3 @@ std::strong_ordering MediaTime::operator<=>(const MediaTime &other) const {
         return Wide(m_value) * other.m_timescale <=> Wide(other.m_value) * m_timescale;
     return rank(m_kind) <=> rank(other.m_kind);
 }
-
-MediaTimeRange MediaTimeRange::intersection(const MediaTimeRange &other) const {
-    const MediaTime first = std::max(start, other.start), last = std::min(end(), other.end());
-    if (isEmpty() || other.isEmpty() || last <= first)
-        return {MediaTime::zero(), MediaTime::zero()};
-    return {first, last - first};
-}
-
-MediaTimeRange MediaTimeRange::united(const MediaTimeRange &other) const {
-    if (isEmpty())
-        return other;
-    if (other.isEmpty())
-        return *this;
-    const MediaTime first = std::min(start, other.start);
-    return {first, std::max(end(), other.end()) - first};
-}

@@ -52,9 +52,6 @@ struct MediaTimeRange {
     bool isValid() const { return start.isValid() && duration.isValid(); }
     bool isEmpty() const { return !isValid() || duration <= MediaTime::zero(); }
     bool contains(const MediaTime &time) const { return time >= start && time < end(); }
-    /// Empty, at zero, when they don't meet.
-    MediaTimeRange intersection(const MediaTimeRange &other) const;
-    MediaTimeRange united(const MediaTimeRange &other) const;
     bool operator==(const MediaTimeRange &) const = default;
 };
 Q_DECLARE_METATYPE(MediaTimeRange)

@@ -41,7 +41,7 @@ struct PlatformProgress::Private {
     bool isPaused = false;
     bool isCancellable = true;
     bool isPausable = false;
-    std::function<void()> cancellationHandler, pausingHandler, resumingHandler;
+    std::function<void()> cancellationHandler;
     QString description;
     QVariantMap userInfo;
 
@@ -222,29 +222,21 @@ bool PlatformProgress::isCancelled() const {
 }
 
 void PlatformProgress::pause() {
-    std::function<void()> handler;
     {
         ChangeScope change(this, pausedKey);
         std::lock_guard lock(treeLock());
-        if (!std::exchange(d->isPaused, true))
-            handler = d->pausingHandler;
+        d->isPaused = true;
     }
-    if (handler)
-        handler();
     for (const auto &child : d->unfinished())
         child->pause();
 }
 
 void PlatformProgress::resume() {
-    std::function<void()> handler;
     {
         ChangeScope change(this, pausedKey);
         std::lock_guard lock(treeLock());
-        if (std::exchange(d->isPaused, false))
-            handler = d->resumingHandler;
+        d->isPaused = false;
     }
-    if (handler)
-        handler();
     for (const auto &child : d->unfinished())
         child->resume();
 }
@@ -283,16 +275,6 @@ void PlatformProgress::setCancellationHandler(std::function<void()> handler) {
     }
     if (isLate && handler)
         handler();
-}
-
-void PlatformProgress::setPausingHandler(std::function<void()> handler) {
-    std::lock_guard lock(treeLock());
-    d->pausingHandler = std::move(handler);
-}
-
-void PlatformProgress::setResumingHandler(std::function<void()> handler) {
-    std::lock_guard lock(treeLock());
-    d->resumingHandler = std::move(handler);
 }
 
 QString PlatformProgress::localizedDescription() const {

@@ -43,8 +43,6 @@ public:
     void setPausable(bool pausable);
     /// Runs at once where the progress was cancelled before.
     void setCancellationHandler(std::function<void()> handler);
-    void setPausingHandler(std::function<void()> handler);
-    void setResumingHandler(std::function<void()> handler);
 
     QString localizedDescription() const;
     void setLocalizedDescription(const QString &text);

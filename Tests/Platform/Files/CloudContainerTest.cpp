@@ -125,7 +125,6 @@ TEST_F(CloudContainerTest, AnswersQueriesAndKeepsThemUpToDate) {
     const auto query = make<MetadataQuery>();
     query->setPredicate(Predicate::comparison(
         NSMetadataItemContentTypeTreeKey, Predicate::Operator::Contains, TypeIdentifier::audio));
-    query->setSortDescriptor(NSMetadataItemFSSizeKey, false);
     query->setNotificationBatchingInterval(2);
     int gathered = 0, updated = 0;
     NotificationCenter &center = NotificationCenter::defaultCenter();
@@ -134,13 +133,15 @@ TEST_F(CloudContainerTest, AnswersQueriesAndKeepsThemUpToDate) {
     const auto updating = center.addObserver(
         NSMetadataQueryDidUpdateNotification, [&](const Notification &) { ++updated; }, query);
     const auto percentOfFirst = [&] {
-        return query->results().value(0)->valueForAttribute(NSMetadataUbiquitousItemPercentDownloadedKey);
+        for (const auto &item : query->results())
+            if (item->valueForAttribute(NSMetadataItemFSNameKey) == "b.m4a")
+                return item->valueForAttribute(NSMetadataUbiquitousItemPercentDownloadedKey);
+        return QVariant();
     };
     ASSERT_TRUE(query->start());
     EXPECT_FALSE(query->start());
     EXPECT_TRUE(loop.runUntil([&] { return gathered == 1; }, 60));
-    ASSERT_EQ(query->results().size(), 2);
-    EXPECT_EQ(query->results().at(0)->valueForAttribute(NSMetadataItemFSNameKey), "b.m4a");
+    EXPECT_EQ(query->results().size(), 2);
 
     cloud->setDownload(first, {.isDone = false, .percent = 10});
     loop.advance(1);

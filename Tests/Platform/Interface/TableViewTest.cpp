@@ -177,17 +177,6 @@ TEST_F(TableViewTest, UpdatesArriveWhereTheyWereNamed) {
     }
 }
 
-TEST_F(TableViewTest, AReloadedSectionLeavesTheOthersAlone) {
-    names->sections = {{"a", "b"}, {"c"}, {"d"}};
-    open();
-    names->asked = 0;
-    names->sections[1] = {"x", "y"};
-    table->reloadSections({1});
-    settle();
-    EXPECT_EQ(shown(), (QStringList{"a", "b", "x", "y", "d"}));
-    EXPECT_EQ(names->asked, 2);
-}
-
 TEST_F(TableViewTest, TheSelectionFollowsItsElements) {
     for (bool hasElements : {true, false}) {
         SCOPED_TRACE(hasElements);

@@ -32,10 +32,8 @@ TEST(MediaTime, WhatDoesNotFitIsInfinite) {
     EXPECT_EQ(MediaTime::negativeInfinity() + large, MediaTime::negativeInfinity());
 }
 
-TEST(MediaTime, RangesMeet) {
-    const MediaTimeRange first{MediaTime(1, 1), MediaTime(4, 1)}, second{MediaTime(9, 2), MediaTime(4, 1)};
-    EXPECT_EQ(first.intersection(second), (MediaTimeRange{MediaTime(9, 2), MediaTime(1, 2)}));
-    EXPECT_EQ(first.united(second), (MediaTimeRange{MediaTime(1, 1), MediaTime(15, 2)}));
-    EXPECT_TRUE(first.intersection({MediaTime(5, 1), MediaTime(1, 1)}).isEmpty());
-    EXPECT_FALSE(first.contains(first.end()));
+TEST(MediaTime, ARangeIsWithoutItsEnd) {
+    const MediaTimeRange range{MediaTime(1, 1), MediaTime(4, 1)};
+    EXPECT_TRUE(range.contains(range.start));
+    EXPECT_FALSE(range.contains(range.end()));
 }
