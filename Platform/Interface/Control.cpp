@@ -220,7 +220,7 @@ void Control::mouseMoveEvent(QMouseEvent *event) {
     }
     const Touch touch = touchOf(event);
     const QPointF way = touch.position - m_firstPosition;
-    if (touch.isFinger && std::abs(way.y()) > 10 && std::abs(way.y()) > std::abs(way.x()) &&
+    if (touch.isFinger && std::abs(way.y()) > Touch::Slop && std::abs(way.y()) > std::abs(way.x()) &&
         yieldsToScrolling() && isInScrollArea()) {
         cancelTracking();
         event->ignore();

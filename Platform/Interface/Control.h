@@ -9,6 +9,11 @@
 
 /// A finger or a pressed mouse button, in the control's coordinates.
 struct Touch {
+    /// How far a finger may tremble before it counts as moving, in pixels.
+    static constexpr int Slop = 10;
+    /// How long a finger rests where it holds something.
+    static constexpr double HoldSeconds = 0.5;
+
     QPointF position, previousPosition;
     /// Of the main loop's clock.
     double uptime = 0;

@@ -96,10 +96,10 @@ protected:
 
 private:
     enum class Phase { None, Pressed, Swiping };
-    static constexpr double EdgeWidth = 20, Slop = 10, FastSpeed = 400;
+    static constexpr double EdgeWidth = 20, FastSpeed = 400;
 
     bool begin(NavigationController &controller, QWidget *view, double way, double aside) {
-        if (std::max(std::abs(way), aside) <= Slop)
+        if (std::max(std::abs(way), aside) <= Touch::Slop)
             return false;
         Control *pressed = Control::tracked();
         // What is dragged itself keeps the finger.

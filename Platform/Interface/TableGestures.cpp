@@ -10,8 +10,8 @@
 #include <cmath>
 
 namespace {
-constexpr int TouchSlop = 10, EdgeHeight = 48;
-constexpr double HoldSeconds = 0.5, GlowSeconds = 0.08;
+constexpr int EdgeHeight = 48;
+constexpr double GlowSeconds = 0.08;
 // A thrown list halves its speed in that time.
 constexpr double HalfLife = 0.25, SlowestThrow = 40;
 } // namespace
@@ -61,7 +61,7 @@ void TableGestures::press(const QMouseEvent *event) {
         if (m_table->isSelectable(path))
             m_table->setHighlighted(path);
     });
-    m_hold = MainLoop::shared().after(HoldSeconds, [this, path] {
+    m_hold = MainLoop::shared().after(Touch::HoldSeconds, [this, path] {
         const QPoint place = m_table->viewport()->mapToGlobal(m_last);
         // Where there is no menu, the row is still chosen when the finger is lifted.
         if (m_table->contains(path) && m_table->elementOf(path) == m_element &&
@@ -81,7 +81,7 @@ void TableGestures::move(const QMouseEvent *event) {
         m_mode = Mode::Scrolling;
         return;
     }
-    if (m_mode == Mode::Pressed && way.manhattanLength() > TouchSlop) {
+    if (m_mode == Mode::Pressed && way.manhattanLength() > Touch::Slop) {
         m_hold.invalidate();
         m_glow.invalidate();
         m_table->setHighlighted({});

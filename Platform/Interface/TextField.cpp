@@ -248,7 +248,7 @@ void TextField::mousePressEvent(QMouseEvent *event) {
 
 void TextField::mouseMoveEvent(QMouseEvent *event) {
     if (const QPoint way = event->pos() - m_pressPlace;
-        m_press == Press::Finger && way.manhattanLength() > 10) {
+        m_press == Press::Finger && way.manhattanLength() > Touch::Slop) {
         TextTouch::letGo();
         // Along a text that is being edited, the finger selects.
         m_press = m_isEditing && std::abs(way.x()) > std::abs(way.y()) ? Press::Inside : Press::Beneath;

@@ -8,9 +8,6 @@
 #include <QScrollBar>
 
 namespace {
-constexpr int Slop = 10;
-constexpr double HoldSeconds = 0.5;
-
 Timer &holding() {
     static auto &holding = *new Timer;
     return holding;
@@ -29,8 +26,8 @@ TextTouch::TextTouch(QAbstractScrollArea *text)
 }
 
 void TextTouch::hold(QWidget *text, const QPoint &place, std::function<void()> prepare) {
-    holding() =
-        MainLoop::shared().after(HoldSeconds, [text = QPointer(text), place, prepare = std::move(prepare)] {
+    holding() = MainLoop::shared().after(
+        Touch::HoldSeconds, [text = QPointer(text), place, prepare = std::move(prepare)] {
             if (text)
                 prepare();
             if (!text)
@@ -96,7 +93,7 @@ void TextTouch::begin(const QMouseEvent *event) {
 }
 
 void TextTouch::move(const QMouseEvent *event) {
-    if (m_mode == Mode::Pressed && (event->pos() - m_place).manhattanLength() > Slop)
+    if (m_mode == Mode::Pressed && (event->pos() - m_place).manhattanLength() > Touch::Slop)
         setMode(canScroll() ? Mode::Scrolling : Mode::Beneath);
 }
 

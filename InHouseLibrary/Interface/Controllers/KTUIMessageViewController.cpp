@@ -19,7 +19,6 @@
 #include <cmath>
 
 namespace {
-constexpr int SwipeSlop = 10;
 // A page that has been pulled so far goes on by itself.
 constexpr double TurningPoint = 0.4;
 
@@ -72,7 +71,7 @@ protected:
     }
     void mouseMoveEvent(QMouseEvent *event) override {
         const int way = (m_press.x() - event->pos().x()) * (layoutDirection() == Qt::RightToLeft ? -1 : 1);
-        if (!m_isTurning && (isSliding() || way < SwipeSlop || !willTurn()))
+        if (!m_isTurning && (isSliding() || way < Touch::Slop || !willTurn()))
             return;
         m_isTurning = true;
         place(std::clamp(double(way) / std::max(1, width()), 0.0, 1.0));

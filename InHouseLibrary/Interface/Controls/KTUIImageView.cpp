@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Controls/KTUIImageView.h"
 
 #include "InHouseLibrary/Foundation/Application/KTLibraryBundle.h"
+#include "Platform/Interface/Control.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -17,9 +18,7 @@
 #include <cmath>
 
 namespace {
-constexpr double DoubleTapDuration = 0.3, LongPressDuration = 0.5;
-// A finger that moves less is still.
-constexpr double TapReach = 10;
+constexpr double DoubleTapDuration = 0.3;
 
 const std::shared_ptr<DispatchQueue> &loadingQueue() {
     static const auto queue = DispatchQueue::serial(u"com.vexmora.ktlibrary.uiimageview"_s);
@@ -307,12 +306,12 @@ bool KTUIImageView::touchEvent(QTouchEvent *event) {
     if (event->type() == QEvent::TouchBegin) {
         m_isTap = true;
         m_tapPosition = place;
-        m_longPress = MainLoop::shared().after(LongPressDuration, [this, place] {
+        m_longPress = MainLoop::shared().after(Touch::HoldSeconds, [this, place] {
             m_isTap = false;
             showCopyMenu(mapToGlobal(place).toPoint());
         });
     }
-    if (fingers.size() > 1 || QLineF(place, m_tapPosition).length() > TapReach)
+    if (fingers.size() > 1 || QLineF(place, m_tapPosition).length() > Touch::Slop)
         m_isTap = false;
     if (!m_isTap || event->type() == QEvent::TouchEnd || event->type() == QEvent::TouchCancel)
         m_longPress.invalidate();

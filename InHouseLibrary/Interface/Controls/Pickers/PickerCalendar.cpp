@@ -132,13 +132,12 @@ bool PickerCalendar::eventFilter(QObject *watched, QEvent *event) {
 }
 
 bool PickerCalendar::scrollsList(const QMouseEvent *event) {
-    constexpr double Slop = 10;
     if (event->type() == QEvent::MouseButtonPress) {
         m_pressPlace = event->position();
         m_isScrolling = false;
     }
     const QPointF way = event->position() - m_pressPlace;
-    if (event->type() == QEvent::MouseMove && Control::isFinger(event) && std::abs(way.y()) > Slop &&
+    if (event->type() == QEvent::MouseMove && Control::isFinger(event) && std::abs(way.y()) > Touch::Slop &&
         std::abs(way.y()) > std::abs(way.x()))
         m_isScrolling = true;
     return m_isScrolling;
