@@ -446,11 +446,13 @@ void FileListViewController::didSelectRow(TableView *table, const IndexPath &pat
     auto *screens = RootScreens::shared();
     if (!screens || recording->hasReadPreventingProgress())
         return;
-    const bool isLoaded = recording == m_coordinator->recording() && !screens->isPresentedRecordingUnasked();
+    // Where the memo's page takes the list's place, that is the way back to it.
+    const bool plays = recording == m_coordinator->recording() && screens->presentationDoneInPopover() &&
+                       !screens->isPresentedRecordingUnasked();
     if (m_coordinator->isOpenForRecording(*recording))
         screens->presentRecordingAndStartRecording(recording, false);
     else
-        screens->presentRecordingAndStartPlaying(recording, isLoaded);
+        screens->presentRecordingAndStartPlaying(recording, plays);
 }
 
 // Selecting and deleting

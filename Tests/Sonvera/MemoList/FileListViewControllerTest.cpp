@@ -143,7 +143,8 @@ TEST_F(FileListViewControllerTest, OpensMemosButNeverEndsARecording) {
     screens->calls.clear();
     screens->hasTwoColumns = false;
     click(first);
-    EXPECT_EQ(screens->calls, QStringList{u"play First"_s});
+    EXPECT_EQ(screens->calls, QStringList{u"show First"_s});
+    screens->hasTwoColumns = true;
 
     screens->calls.clear();
     screens->isUnasked = true;
