@@ -189,7 +189,7 @@ int PlayBar::heightForWidth(int width) const {
         return 0;
     switch (formFor(width)) {
     case Form::Narrow:
-        return TwoRowsHeight + int(std::lround(m_openness * (OpenHeight - TwoRowsHeight)));
+        return TwoRowsHeight + int(std::lround(openness() * (OpenHeight - TwoRowsHeight)));
     case Form::Medium:
         return TwoRowsHeight;
     case Form::Low:
@@ -197,6 +197,10 @@ int PlayBar::heightForWidth(int width) const {
         break;
     }
     return OneRowHeight;
+}
+
+bool PlayBar::mayOpen() const {
+    return deviceIdiom() != DeviceIdiom::Phone || window()->height() >= 2 * OpenHeight;
 }
 
 void PlayBar::setOpen(bool isOpen, bool animated) {
@@ -224,11 +228,11 @@ void PlayBar::place(QWidget *widget, const QRect &rect) {
 void PlayBar::layOut() {
     const QRect all = rect();
     const Form form = formFor(width());
-    const bool showsAll = form != Form::Narrow || m_openness > 0;
+    const bool showsAll = form != Form::Narrow || openness() > 0;
     // Where a pause moves nothing, they would leave a gap.
     const bool showsMeters =
         form == Form::Narrow ? m_coordinator->isTaking() && showsAll : m_coordinator->isOpenForRecording();
-    m_chevron->setVisible(form == Form::Narrow);
+    m_chevron->setVisible(form == Form::Narrow && mayOpen());
     m_previous->setVisible(form != Form::Low);
     m_next->setVisible(form != Form::Low);
     m_bookmarks->setShowsNeighbours(form != Form::Low);

@@ -42,6 +42,9 @@ private:
         Wide,   ///< One row.
     };
     Form formFor(int width) const;
+    /// Not while a phone's keyboard takes half of the screen: the bar is closed then, and open again after it.
+    bool mayOpen() const;
+    double openness() const { return mayOpen() ? m_openness : 0; }
     void followList();
     void followMemo();
     void showState();

@@ -236,6 +236,15 @@ TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
     EXPECT_GT(fits(), 200);
     EXPECT_NE(control("Add bookmark"), nullptr);
     EXPECT_EQ(KT_bottomLayoutGuide(*overlay), 0);
+    // Nor does it stay open above a phone's keyboard.
+    setDeviceIdiom(DeviceIdiom::Phone);
+    for (const int height : {440, 800}) {
+        hands.window->resize(390, height);
+        settle();
+        EXPECT_EQ(fits() > 111, height == 800);
+        EXPECT_EQ(control("Add bookmark") != nullptr, height == 800);
+    }
+    setDeviceIdiom(DeviceIdiom::Pad);
     // A phone that lies on its side has room for what is needed most, and none above its keyboard.
     hands.window->resize(720, 330);
     settle();
