@@ -133,14 +133,17 @@ void RootViewControllerManager::showDetail() {
     m_isFilled = false;
     m_hasChosen = true;
     m_isInList = false;
-    // The list shows it, too.
-    const auto &search = m_memos->searchController();
-    if (search->isActive() && !m_memos->indexPathOfElement(variantOf(m_detail->recording())).isValid())
-        search->setText({});
+    endSearchWithout(m_detail->recording());
     if (m_columns->isCollapsed())
         m_listNavigation->push(m_detail);
     else
         m_detailNavigation->popToRoot();
+}
+
+void RootViewControllerManager::endSearchWithout(const Recording::Pointer &recording) {
+    const auto &search = m_memos->searchController();
+    if (search->isActive() && !m_memos->indexPathOfElement(variantOf(recording)).isValid())
+        search->setText({});
 }
 
 void RootViewControllerManager::showMemoList() {
@@ -215,6 +218,8 @@ void RootViewControllerManager::dismissPresentedRecording() {
 }
 
 void RootViewControllerManager::showInList(const Recording::Pointer &recording) {
+    if (recording)
+        endSearchWithout(recording);
     // The detail may be filled first, and the list then scrolls to its memo.
     MainLoop::shared().post(
         whileAlive(m_memos.get(), [recording](auto &memos) { memos.showMemo(recording); }));

@@ -53,6 +53,8 @@ private:
     class Watch;
     void arrangeColumns();
     void showDetail();
+    /// So that the list shows that memo.
+    void endSearchWithout(const Recording::Pointer &recording);
     /// Beside the list, there is always a memo to be seen where any is listed.
     void fillDetail();
     void fillDetailSoon();

@@ -226,6 +226,10 @@ TEST_F(RootViewControllerManagerTest, ASearchHidesNothingThatIsOpened) {
     settle();
     EXPECT_TRUE(rows->visibleRows().contains(IndexPath{0, 0}));
     EXPECT_EQ(rows->numberOfRows(0), 22);
+    ASSERT_TRUE(search());
+    screens->showInList(model.newMemo(u"Clip"_s));
+    settle();
+    EXPECT_EQ(rows->numberOfRows(0), 23) << "a copy was made of what was found";
 }
 
 TEST_F(RootViewControllerManagerTest, TheFirstScreenShowsTheKeyboardsPlaceOnlyToWhoUsesIt) {
