@@ -13,6 +13,7 @@
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/ThreadPool.h"
 
 #include <QApplication>
 #include <QCursor>
@@ -143,5 +144,8 @@ int main(int argc, char **argv) {
         }
     }
     std::printf("%d pictures in %s\n", count - failures, qPrintable(folder.absolutePath()));
-    return failures || count == 0 ? 1 : 0;
+    const int result = failures || count == 0 ? 1 : 0;
+    // The memo list still follows its folder.
+    ThreadPool::shared().exitWith(result);
+    return result;
 }
