@@ -384,10 +384,14 @@ void TableView::layOutCells() {
     for (const auto &[path, cell] : shown) {
         const QRect place = contentRectForRow(path);
         const bool isNear = place.bottom() >= top && place.top() < bottom;
-        if (!isHeld(cell) && ((!isNear && !m_offsets.contains(cell)) || cell->m_needsReload))
+        if (!isHeld(cell) && ((!isNear && !m_offsets.contains(cell)) || cell->m_needsReload)) {
             retire(cell);
-        else
+            // Screen readers say nothing of the row that the keyboard goes to if it has the same cell.
+            if (!isNear && cell->m_isCurrent && m_free[cell->m_identifier].removeOne(cell))
+                m_leaving << cell;
+        } else {
             placeCell(cell);
+        }
     }
     for (IndexPath path = rowAtContent(top); contains(path);) {
         if (contentRectForRow(path).top() >= bottom)

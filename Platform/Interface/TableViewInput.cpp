@@ -104,14 +104,14 @@ void TableView::setCurrent(const IndexPath &path, bool scrolls) {
     const IndexPath before = std::exchange(m_current, path);
     m_isCurrentGuessed &= path == before;
     m_currentElement = contains(path) ? elementOf(path) : QVariant();
+    if (scrolls)
+        scrollToRow(path, Scroll::Nearest, false);
     for (const IndexPath &changed : {before, path}) {
         if (auto *cell = cellForRow(changed)) {
             cell->m_isCurrent = m_showsCurrent && changed == m_current && hasFocus();
             cell->update();
         }
     }
-    if (scrolls)
-        scrollToRow(path, Scroll::Nearest, false);
     if (path != before)
         speakCurrent();
 }

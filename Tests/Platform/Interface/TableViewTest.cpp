@@ -614,6 +614,22 @@ TEST_F(TableViewTest, TabGoesThroughTheControlsOfTheRow) {
     EXPECT_TRUE(table->hasFocus());
 }
 
+// A screen reader is silent at what has the keyboard already.
+TEST_F(TableViewTest, TheKeyboardGoesToAnotherCell) {
+    fill(100);
+    open();
+    table->setFocus(Qt::TabFocusReason);
+    int row = 0;
+    for (const auto &[key, next] :
+        {std::pair(Qt::Key_PageDown, 10), {Qt::Key_End, 99}, {Qt::Key_Home, 0}, {Qt::Key_End, 99}}) {
+        const QWidget *before = table->cellForRow({0, row});
+        QTest::keyClick(table, key);
+        row = next;
+        ASSERT_TRUE(table->cellForRow({0, row})) << row;
+        EXPECT_NE(table->cellForRow({0, row}), before) << row;
+    }
+}
+
 TEST_F(TableViewTest, SaysWhatAKeyHasTicked) {
     fill({"a", "b"});
     open();
