@@ -63,7 +63,8 @@ TEST_F(KilledRecording, DISABLED_Records) {
         frequency = 0;
         session->beginNew();
         session->record();
-        const int sounds = step.startsWith(u"sounds-on") ? 1000 : 2;
+        const bool goesOn = step.startsWith(u"sounds-on");
+        const int sounds = goesOn ? 1000 : 2;
         for (int sound = 0; sound < sounds; ++sound) {
             using State = TakeStarter::State;
             frequency = 0;
@@ -73,7 +74,9 @@ TEST_F(KilledRecording, DISABLED_Records) {
                 break;
             frequency = 300;
             ASSERT_TRUE(advanceUntil([&] { return session->starter()->state() == State::Recording; }));
-            coordinator->recording()->bookmarks()->addBookmarkAtPosition(3);
+            // It may be on the disk before any sound, and a memo stays for a bookmark alone.
+            if (!goesOn)
+                coordinator->recording()->bookmarks()->addBookmarkAtPosition(3);
             // Far more than the silence around it.
             advance(15);
         }
