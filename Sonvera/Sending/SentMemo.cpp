@@ -16,6 +16,7 @@
 #include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CopiesForOthers.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoResources.h"
 #include "SonveraShared/Model/SentState.h"
@@ -143,6 +144,8 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     if (!m_recording->commitSynchronously(true))
         m_missing = Error::cocoa(CocoaError::FileWriteUnknown);
     files->extras = temporaryResourcesOf(*m_recording, &m_missing);
+    for (const Url &extra : std::as_const(files->extras))
+        noteMemoOfCopy(extra, m_recording->uid());
     const Url file = fileToSend(m_recording, *files, error);
     if (!file)
         return {};

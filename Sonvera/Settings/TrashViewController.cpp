@@ -66,9 +66,7 @@ void removeCopiesOfGoneMemos() {
     const auto list = RecordingList::sharedRecordingList();
     if (!list->knowsItsRecordings())
         return;
-    removeCopiesForOthers([&](const QString &uid, const QString &fileName) {
-        return !(uid.isEmpty() ? list->recordingForFileName(fileName) : list->recordingForUid(uid));
-    });
+    removeCopiesForOthers([&](const QString &uid) { return !list->recordingForUid(uid); });
 }
 
 /// Runs the work, which removes files, off the main thread, then tells of its failure, if there was one, and

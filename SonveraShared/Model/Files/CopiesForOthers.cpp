@@ -1,43 +1,40 @@
 #include "SonveraShared/Model/Files/CopiesForOthers.h"
 
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
-#include "Platform/Kernel/Paths.h"
+#include "Platform/Kernel/SystemPath.h"
 #include "Platform/Kernel/ThreadRules.h"
-#include "SonveraShared/AudioFiles/MemoFormats.h"
-#include "SonveraShared/AudioFiles/RecordingFile.h"
+
+#include <sys/xattr.h>
 
 namespace {
-/// As "Talk.vtt", "Talk_.vtt" and "Talk-0:10.jpg" beside "Talk.m4a".
-bool belongsTo(const QString &sound, const QString &name) {
-    const QString rest = name.startsWith(sound) ? name.mid(sound.size()) : QString();
-    return rest.startsWith(u'.') || rest.startsWith(u'_') || rest.startsWith(u'-');
+constexpr const char *memoAttribute = "user.sonvera.memo";
+
+QString memoOfCopy(const Url &copy) {
+    char uid[256];
+    const ssize_t length = ::lgetxattr(systemPath(copy.path()).constData(), memoAttribute, uid, sizeof uid);
+    return length > 0 ? QString::fromUtf8(uid, length) : QString();
 }
 } // namespace
 
-void removeCopiesForOthers(const std::function<bool(const QString &uid, const QString &fileName)> &isOfGone) {
+void noteMemoOfCopy(const Url &copy, const QString &uid) {
+    const QByteArray path = systemPath(copy.path()), text = uid.toUtf8();
+    ::lsetxattr(path.constData(), memoAttribute, text.constData(), size_t(text.size()), 0);
+}
+
+void removeCopiesForOthers(const std::function<bool(const QString &uid)> &isOfGone) {
     expectOtherThread();
     FileManager &files = FileManager::defaultManager();
     const Url all = KT_sharedTemporaryDirectoryURL();
     for (const QString &folderName : files.contentsOfFolder(all.path())) {
         const Url folder = all.appendingPathComponent(folderName, true);
-        const QStringList names = files.contentsOfFolder(folder.path());
-        QStringList left = names;
-        for (const QString &name : names) {
-            if (!MemoFormats::fileExtensionIsRecognized(Paths::pathExtension(name)))
-                continue;
-            const QString uid = RecordingFile::recordingFileWithURL(folder.appendingPathComponent(name))
-                                    ->loadMetadataAndReturnError()
-                                    .value(RecordingFileMetadataKeyUID)
-                                    .toString();
-            if (isOfGone(uid, name))
-                left.removeIf([sound = Paths::deletingPathExtension(name)](
-                                  const QString &one) { return belongsTo(sound, one); });
+        bool isRemoved = false;
+        for (const QString &name : files.contentsOfFolder(folder.path())) {
+            const Url copy = folder.appendingPathComponent(name);
+            const QString uid = memoOfCopy(copy);
+            if (!uid.isEmpty() && isOfGone(uid))
+                isRemoved |= files.removeItem(copy.path());
         }
-        if (left.isEmpty() && !names.isEmpty())
+        if (isRemoved && files.contentsOfFolder(folder.path()).isEmpty())
             files.removeItem(folder.path());
-        else
-            for (const QString &name : names)
-                if (!left.contains(name))
-                    files.removeItem(folder.appendingPathComponent(name).path());
     }
 }

@@ -1,10 +1,14 @@
 #pragma once
 
-#include <QString>
+#include "Platform/Kernel/Url.h"
 
 #include <functional>
 
-/// Removes what other programs have got of memos: copies that were dragged, pasted, mailed or opened there,
-/// with the words and pictures beside them. Asks about each by the memo's identifier, which some files lack,
-/// and the copy's name. Not for the main thread.
-void removeCopiesForOthers(const std::function<bool(const QString &uid, const QString &fileName)> &isOfGone);
+// What other programs have got of memos: copies that were dragged, pasted, mailed or opened there, with the
+// words and pictures beside them.
+
+/// Each file says which memo it's of, beside its content, which receivers get: neither its name nor what it
+/// holds need tell. Copies of the copy say it, too.
+void noteMemoOfCopy(const Url &copy, const QString &uid);
+/// Those that don't say whose they are stay. Not for the main thread.
+void removeCopiesForOthers(const std::function<bool(const QString &uid)> &isOfGone);

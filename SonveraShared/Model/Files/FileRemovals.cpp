@@ -137,7 +137,7 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     QList<MemoExtras::RemovedFile> removed;
     QStringList done;
     /// Of memos that were deleted without the trash.
-    QSet<QString> goneMemos, goneNames;
+    QSet<QString> goneMemos;
     std::optional<TrashedFiles> trash;
     for (const auto &[owner, files] : all)
         for (const FileRemoval &file : files) {
@@ -169,10 +169,8 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
                 CoveredFiles::forget(url.lastPathComponent());
                 removed.append(
                     {url.lastPathComponent(), trashed, owner ? owner->isDeleted() : !memo, hasGone});
-                if (!trashed && removed.last().wasAllOfMemo) {
+                if (!trashed && removed.last().wasAllOfMemo)
                     goneMemos << file.uid;
-                    goneNames << url.lastPathComponent();
-                }
             }
             if (isUsed || isRemoved)
                 done.append(file.path);
@@ -191,9 +189,7 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
     if (database)
         database->forgetRemovals(done);
     if (!goneMemos.isEmpty())
-        removeCopiesForOthers([&](const QString &uid, const QString &fileName) {
-            return uid.isEmpty() ? goneNames.contains(fileName) : goneMemos.contains(uid);
-        });
+        removeCopiesForOthers([&](const QString &uid) { return goneMemos.contains(uid); });
     return staying;
 }
 

@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/BookmarkArchive.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/CopiesForOthers.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
 #include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
@@ -254,6 +255,7 @@ bool Recording::forceCommitToFile() {
 }
 
 void Recording::noteOriginIn(const Url &copy) const {
+    noteMemoOfCopy(copy, uid());
     const auto file = RecordingFile::recordingFileWithURL(copy);
     Error error;
     const QVariantMap notes = file->loadMetadataAndReturnError(&error);

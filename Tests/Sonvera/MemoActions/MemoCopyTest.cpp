@@ -1,8 +1,11 @@
 #include "Sonvera/MemoActions/MemoCopy.h"
 
+#include "Sonvera/Import/MemoImport.h"
+#include "Sonvera/Sending/MemoSending.h"
 #include "Sonvera/Settings/TrashViewController.h"
 #include "Tests/Sonvera/ScreenTest.h"
 
+#include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 
 #include <QClipboard>
@@ -36,9 +39,24 @@ protected:
             paths << url.toLocalFile();
         return paths;
     }
+    /// What a mail program would attach.
+    QStringList mailed(const QList<Recording::Pointer> &memos) {
+        QStringList paths;
+        const auto items = MemoSending::itemsForMemos(coordinator, memos);
+        SendCopies::make(items, SendCopies::progressesForItems(items, nullptr), nullptr,
+            [&](const SendCopies &copies) { paths = copies.paths; });
+        EXPECT_TRUE(wait([&] { return !paths.isEmpty(); }));
+        finishWork();
+        return paths;
+    }
     void remove(const Recording::Pointer &memo) {
         list->eraseAndRemoveRecording(memo);
         finishWork();
+    }
+    static void emptyTrash() {
+        bool isEmpty = false;
+        TrashViewController::emptyTrash([&] { isEmpty = true; });
+        ASSERT_TRUE(wait([&] { return isEmpty; }));
     }
 
     const QTemporaryDir folder;
@@ -52,14 +70,49 @@ TEST_F(MemoCopyTest, NothingIsLeftOfWhatIsDeletedForGood) {
         ASSERT_EQ(copies.size(), 2);
         remove(secret);
         EXPECT_TRUE(QFile::exists(copies[0])) << "it can still be restored";
-        bool isEmpty = false;
-        TrashViewController::emptyTrash([&] { isEmpty = true; });
-        ASSERT_TRUE(wait([&] { return isEmpty; }));
+        emptyTrash();
         EXPECT_FALSE(QFile::exists(copies[0]));
         EXPECT_TRUE(QFile::exists(copies[1])) << "somebody may be about to paste it";
 
         KTNSFileManagerTrash::defaultManager()->setTrashEnabled(false);
         remove(other);
+        EXPECT_FALSE(QFile::exists(copies[1]));
+        KTNSFileManagerTrash::defaultManager()->setTrashEnabled(true);
+    }
+}
+
+TEST_F(MemoCopyTest, AMailKeepsWhatIsStillInTheList) {
+    for (const QString &format : {u"m4a"_s, u"mp3"_s, u"wav"_s}) {
+        SCOPED_TRACE(qPrintable(format));
+        // Mails have them under other names, and one's looks like a part of the other's.
+        const auto first = imported(u"Ann & Bob."_s + format), second = imported(u"Ann & Bob-2."_s + format);
+        const QStringList copies = mailed({first, second});
+        ASSERT_EQ(copies.size(), 2);
+        emptyTrash();
+        EXPECT_TRUE(QFile::exists(copies[0]));
+        EXPECT_TRUE(QFile::exists(copies[1]));
+
+        // Restored, it's the same memo.
+        const QString uid = first->uid();
+        remove(first);
+        const Url trash = KTNSFileManagerTrash::defaultManager()->baseURL();
+        std::optional<QList<Recording::Pointer>> restored;
+        MemoImport::importFiles(list, {trash.appendingPathComponent(first->fileName())},
+            [&](const QList<Recording::Pointer> &memos) { restored = memos; });
+        ASSERT_TRUE(wait([&] { return restored.has_value(); }));
+        finishWork();
+        ASSERT_EQ(restored->size(), 1);
+        EXPECT_EQ(restored->first()->uid(), uid);
+        emptyTrash();
+        EXPECT_TRUE(QFile::exists(copies[0]));
+
+        remove(restored->first());
+        emptyTrash();
+        EXPECT_FALSE(QFile::exists(copies[0]));
+        EXPECT_TRUE(QFile::exists(copies[1]));
+
+        KTNSFileManagerTrash::defaultManager()->setTrashEnabled(false);
+        remove(second);
         EXPECT_FALSE(QFile::exists(copies[1]));
         KTNSFileManagerTrash::defaultManager()->setTrashEnabled(true);
     }
