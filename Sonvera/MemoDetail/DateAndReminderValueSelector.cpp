@@ -43,6 +43,10 @@ int DateAndReminderValueSelector::numberOfRows(TableView *table, int section) {
     return section == DateRow.section ? 1 : KTUIValueSelectorController::numberOfRows(table, section);
 }
 
+QString DateAndReminderValueSelector::titleForFooter(TableView *, int section) {
+    return section == DateRow.section ? localizedText("Reminder-WhileOpen") : QString();
+}
+
 QVariant DateAndReminderValueSelector::elementForRow(TableView *table, const IndexPath &path) {
     return path == DateRow ? QVariant(u"Date"_s) : KTUIValueSelectorController::elementForRow(table, path);
 }

@@ -12,6 +12,7 @@ public:
 
     int numberOfSections(TableView *) override { return 2; }
     int numberOfRows(TableView *table, int section) override;
+    QString titleForFooter(TableView *table, int section) override;
     TableViewCell *cellForRow(TableView *table, const IndexPath &path) override;
     QVariant elementForRow(TableView *table, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
