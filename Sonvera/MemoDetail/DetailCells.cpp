@@ -4,10 +4,10 @@
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextLines.h"
 #include "Platform/Interface/TextScale.h"
 
 #include <QStyle>
-#include <QTextLayout>
 
 #include <algorithm>
 #include <cmath>
@@ -24,24 +24,6 @@ int lineHeight() {
 
 int chipHeight() {
     return Theme::heightFor(26, 17);
-}
-
-/// The last line has all that is left.
-QStringList linesOf(const QString &text, const QFont &font, double width) {
-    QStringList lines;
-    QTextLayout layout(text, font);
-    layout.beginLayout();
-    while (lines.size() < MostLines) {
-        QTextLine line = layout.createLine();
-        if (!line.isValid())
-            break;
-        line.setLineWidth(width);
-        const bool isLast = lines.size() == MostLines - 1;
-        lines << (isLast ? text.mid(line.textStart())
-                         : text.mid(line.textStart(), line.textLength()).trimmed());
-    }
-    layout.endLayout();
-    return lines;
 }
 } // namespace
 
@@ -61,13 +43,13 @@ int TitleCell::heightForWidth(int width) const {
     // It stands in a card, also while it is only measured.
     const int card = tableView() ? 0 : 2 * (Theme::OuterMargin - Theme::CardMargin);
     const int content = width - (this->width() - contentRect().width()) + card;
-    const auto lines = linesOf(text(), Theme::font(Theme::TextStyle::MemoTitle), content);
+    const auto lines = linesOf(text(), Theme::font(Theme::TextStyle::MemoTitle), content, MostLines);
     return int(std::max<qsizetype>(lines.size(), 1)) * lineHeight() + 2 * TitlePadding;
 }
 
 void TitleCell::paintContent(QPainter &painter, const QRect &content) {
     const QFont font = Theme::font(Theme::TextStyle::MemoTitle);
-    const QStringList lines = linesOf(text(), font, content.width());
+    const QStringList lines = linesOf(text(), font, content.width(), MostLines);
     // A paragraph in the other direction begins at the other side.
     const bool isParagraph = lines.size() > 1;
     const auto direction =

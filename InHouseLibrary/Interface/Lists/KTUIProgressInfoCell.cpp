@@ -6,9 +6,11 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ProgressBar.h"
+#include "Platform/Interface/TextLines.h"
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
 
+#include <QFontMetricsF>
 #include <QStyle>
 
 #include <cmath>
@@ -17,6 +19,10 @@ namespace {
 constexpr int SymbolSize = 26, SymbolGap = 12, BarHeight = 4;
 // From the row's middle to that of each line.
 constexpr int NameOffset = -9, ErrorOffset = 11, BarOffset = 12;
+
+double lineHeight() {
+    return QFontMetricsF(Theme::font(Theme::TextStyle::Value)).height();
+}
 } // namespace
 
 KTUIProgressInfoCell::KTUIProgressInfoCell(QWidget *parent)
@@ -84,14 +90,21 @@ void KTUIProgressInfoCell::updateContent() {
     const QString state = error ? m_errorText : format("%d%%", std::lround(part * 100));
     if (const QString name = m_name + u", "_s + state; name != accessibleName())
         setAccessibleName(name);
+    layoutContent(contentRect());
     update();
+}
+
+QStringList KTUIProgressInfoCell::nameLines(const QRect &content) const {
+    return linesOf(m_name, Theme::font(Theme::TextStyle::Value), content.width() - SymbolSize - SymbolGap,
+        Theme::textScale() > 1 ? 2 : 1);
 }
 
 void KTUIProgressInfoCell::layoutContent(const QRect &content) {
     const int indentation = SymbolSize + SymbolGap;
+    const double below = nameLines(content).size() > 1 ? lineHeight() / 2 : 0;
     m_bar->setGeometry(QStyle::visualRect(layoutDirection(), content,
         {content.left() + indentation,
-            content.center().y() + int(BarOffset * Theme::textScale()) - BarHeight / 2 + 1,
+            content.center().y() + int(BarOffset * Theme::textScale() + below) - BarHeight / 2 + 1,
             std::max(0, content.width() - indentation), BarHeight}));
 }
 
@@ -113,10 +126,16 @@ void KTUIProgressInfoCell::paintContent(QPainter &painter, const QRect &content)
 
     const QRectF text = place(content.adjusted(SymbolSize + SymbolGap, 0, 0, 0));
     const auto alignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
-    drawText(painter, text.translated(0, NameOffset * Theme::textScale()), m_name,
-        fittingTitleFont(Theme::font(Theme::TextStyle::Value), m_name, text.width()),
-        Theme::color(Theme::Color::Label), alignment);
-    drawText(painter, text.translated(0, ErrorOffset * Theme::textScale()), m_errorText,
+    const QStringList lines = nameLines(content);
+    // Two lines take half a line more above and below.
+    const double more = lines.size() > 1 ? lineHeight() / 2 : 0;
+    double offset = NameOffset * Theme::textScale() - more;
+    for (const QString &line : lines) {
+        drawText(painter, text.translated(0, offset), line, Theme::font(Theme::TextStyle::Value),
+            Theme::color(Theme::Color::Label), alignment);
+        offset += lineHeight();
+    }
+    drawText(painter, text.translated(0, ErrorOffset * Theme::textScale() + more), m_errorText,
         fittingFont(Theme::font(Theme::TextStyle::Footnote), m_errorText, text.width()),
         Theme::color(Theme::Color::RedText), alignment);
 }

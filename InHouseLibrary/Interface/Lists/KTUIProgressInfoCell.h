@@ -25,6 +25,8 @@ protected:
 
 private:
     void updateContent();
+    /// Enlarged, a name that is too long for one line has two.
+    QStringList nameLines(const QRect &content) const;
 
     QString m_userInfoKeyForName, m_name, m_errorText;
     ProgressBar *m_bar;

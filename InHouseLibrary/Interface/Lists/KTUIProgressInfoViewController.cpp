@@ -20,7 +20,8 @@ KTUIProgressInfoViewController::allProgressesInfoViewController() {
 
 void KTUIProgressInfoViewController::viewDidLoad() {
     KTUIObservingTableView::viewDidLoad();
-    tableView()->setRowHeight(60, 35);
+    // Enlarged names may take two lines.
+    tableView()->setRowHeight(60, 76);
 }
 
 void KTUIProgressInfoViewController::setProgresses(const QList<KTNSProgress::Pointer> &progresses) {
