@@ -16,7 +16,7 @@
 namespace {
 constexpr int TitlePadding = 16, MostLines = 2;
 constexpr int LeastNameWidth = 100, ColumnGap = 12;
-constexpr int ChipPadding = 11, ChipGap = 6, CountWidth = 26, LeastTextWidth = 20;
+constexpr int ChipPadding = 11, ChipGap = 6, CountWidth = 26, LeastTextWidth = 30;
 
 int lineHeight() {
     return int(std::lround(25 * std::max(1.0, Theme::textScale())));
