@@ -13,7 +13,7 @@
 #include <QMouseEvent>
 
 namespace {
-constexpr int RowHeight = 52, RowTextHeight = 36, NameWidth = 52;
+constexpr int RowHeight = 52, RowTextHeight = 46, NameWidth = 52;
 constexpr QSize ThumbnailSize(192, 128);
 // A bookmark that lies just ahead counts as reached: playing may stop a little before it.
 constexpr double Ahead = 0.1;
