@@ -206,6 +206,26 @@ void NoticeSchedule::cancel(const QString &identifier) {
         update();
 }
 
+void NoticeSchedule::takeBackShown() {
+    QSet<quint32> numbers;
+    {
+        const std::lock_guard lock(monitor());
+        for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown) {
+            if (!shown->notice.staysUntilClosed || !DesktopNotices::isShown(shown->number))
+                continue;
+            numbers.insert(shown->number);
+            // A later one may wait already.
+            if (!m_waiting.contains(shown.key()))
+                m_waiting.insert(shown.key(), shown->notice);
+        }
+    }
+    if (numbers.isEmpty())
+        return;
+    m_savingQueue->sync([this] { save(); });
+    for (const quint32 number : std::as_const(numbers))
+        DesktopNotices::close(number);
+}
+
 NoticeSchedule::Notices NoticeSchedule::waiting() const {
     const std::lock_guard lock(monitor());
     return m_waiting;

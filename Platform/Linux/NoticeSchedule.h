@@ -44,6 +44,9 @@ public:
     /// What is shown of it goes, too.
     void cancel(const QString &identifier);
     Notices waiting() const;
+    /// For the end of the program, after which nobody hears a click: what still stands on the desktop goes,
+    /// and waits for the next start. On the main thread.
+    void takeBackShown();
     /// Many at once. What is shown stays. Nothing else may be called within.
     void change(const std::function<void(Notices &waiting)> &change);
 

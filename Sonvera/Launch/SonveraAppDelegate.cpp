@@ -602,6 +602,7 @@ void SonveraAppDelegate::willTerminate() {
     UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());
     m_screens->keepChosenRecording();
     MemoSharing::shared()->stop();
+    NoticeSchedule::shared()->takeBackShown();
     // Whoever still has a memo's file can't keep the program from ending.
     MemoFileLock::limitWaits();
     m_list->closeDatabase();

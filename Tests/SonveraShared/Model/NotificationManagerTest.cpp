@@ -180,13 +180,28 @@ TEST(Reminders, AppearAfterARestart) {
         return count.readAllStandardOutput().trimmed();
     };
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
+    MainLoop::shared().runUntil([] { return false; }, 0.5);
+    // It doesn't outlive the program, which alone can open it, and is back with the next start.
+    next->takeBackShown();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "0"; }, 10));
+    const auto third = make<NoticeSchedule>();
+    const auto thirdManager = make<NotificationManager>(third);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
     // It goes when the last of them has been seen.
     for (const QString &uid : {u"One"_s, u"Four"_s, u"Two"_s})
-        manager->setIsDue(false, uid, {});
+        thirdManager->setIsDue(false, uid, {});
     MainLoop::shared().runUntil([] { return false; }, 0.5);
     EXPECT_EQ(displayed(), "1");
-    manager->setIsDue(false, u"Three"_s, {});
+    thirdManager->setIsDue(false, u"Three"_s, {});
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "0"; }, 10));
+    // What the user has closed doesn't come back.
+    thirdManager->scheduleReminderNotificationWithBody(u"Five"_s, Date::now().addingSeconds(1.5), u"Five"_s);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
+    QProcess::execute(u"dunstctl"_s, {u"close"_s});
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "0"; }, 10));
+    EXPECT_TRUE(answers(thirdManager));
+    third->takeBackShown();
+    EXPECT_TRUE(make<NoticeSchedule>()->waiting().isEmpty());
     for (QProcess *process : {&daemon, &display}) {
         process->terminate();
         process->waitForFinished();
