@@ -32,7 +32,13 @@ void MemoCell::setRecording(const Recording::Pointer &recording) {
                     Recording::starKey, Recording::downloadedKey, Recording::reminderDateKey,
                     Recording::reminderActiveKey, Recording::totalProgressKey, Recording::uploadProgressKey})
                 observeFor(
-                    m_follower, recording, key, [this](const Change &) { show(); }, 0);
+                    m_follower, recording, key,
+                    [this, isDuration = key == Recording::durationKey](const Change &) {
+                        // A take's row counts whole seconds instead.
+                        if (!isDuration || m_role != Role::Recording)
+                            show();
+                    },
+                    0);
         }
     }
     show();

@@ -112,7 +112,8 @@ void PlayBar::followMemo() {
         m_durationObservation =
             memo->observe(Recording::durationKey, [self = QPointer(this)](const Change &) {
                 MainLoop::shared().post([self] {
-                    if (self)
+                    // A take tells its position each time, too.
+                    if (self && !self->m_coordinator->isTaking())
                         self->showPosition();
                 });
             });

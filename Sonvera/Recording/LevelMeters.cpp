@@ -21,9 +21,13 @@ constexpr double MarkWidth = 3;
 
 struct Measures {
     int stroke, strokeGap, rowHeight, rowGap, margin, width;
+    /// What it lies on.
+    Theme::Color ground;
 };
 constexpr Measures measuresOf(LevelMeters::Size size) {
-    return size == LevelMeters::Size::Large ? Measures{5, 3, 44, 10, 6, 200} : Measures{3, 1, 8, 5, 0, 95};
+    return size == LevelMeters::Size::Large
+               ? Measures{5, 3, 44, 10, 6, 200, Theme::Color::SecondaryBackground}
+               : Measures{3, 1, 8, 5, 0, 95, Theme::Color::Background};
 }
 
 QString rowName(qsizetype row, qsizetype count) {
@@ -42,6 +46,8 @@ public:
         , m_measures(measures) {
         setFocusPolicy(Qt::NoFocus);
         setAttribute(Qt::WA_TransparentForMouseEvents);
+        // It paints its ground itself, so that nothing beneath is painted 30 times a second.
+        setAttribute(Qt::WA_OpaquePaintEvent);
     }
     void setLevel(const Level &level) {
         const Strokes before = strokes();
@@ -67,6 +73,7 @@ public:
 protected:
     void paintEvent(QPaintEvent *event) override {
         QPainter painter(this);
+        painter.fillRect(event->rect(), Theme::color(m_measures.ground));
         painter.setRenderHint(QPainter::Antialiasing);
         if (layoutDirection() == Qt::RightToLeft) {
             painter.translate(width(), 0);
