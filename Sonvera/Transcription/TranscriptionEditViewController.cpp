@@ -291,8 +291,12 @@ void Editor::doneAction() {
 }
 
 void Editor::cancelAction() {
+    const auto *document = textView()->document();
+    // Speech recognition may have ended while nobody was there. Who has undone something was.
+    const bool isNew = !document->isEmpty() && !document->isModified() && !document->isRedoAvailable();
     const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
-        localizedText("Bookmark-Changes"), {}, KTUIAlertControllerManager::Style::Alert);
+        localizedText(isNew ? "Transcript-KeepNew" : "Bookmark-Changes"), {},
+        KTUIAlertControllerManager::Style::Alert);
     question->addActionWithTitle(
         localizedText("Bookmark-Keep"), AlertAction::Style::Default, whileAlive(this, &Editor::doneAction));
     question->addActionWithTitle(localizedText("Bookmark-Discard"), AlertAction::Style::Destructive,

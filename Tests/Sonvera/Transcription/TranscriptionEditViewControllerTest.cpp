@@ -96,6 +96,14 @@ protected:
                 return button;
         return nullptr;
     }
+    static QString questionAfterCancel(const Editor &editor) {
+        button(editor, "Cancel")->perform();
+        settle();
+        const auto alert = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+        const QString question = alert ? alert->title() : QString();
+        choose(editor, "Cancel");
+        return question;
+    }
     static void choose(const Editor &editor, const QString &answer) {
         settle();
         const auto alert = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
@@ -299,6 +307,7 @@ TEST_F(TranscriptionEditViewControllerTest, UndoingTheFirstChangeIsOneToKeep) {
     press(editor, Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(editor->text(), "one");
     EXPECT_EQ(delegate->modifications, 2);
+    EXPECT_EQ(questionAfterCancel(editor), "Keep your changes?");
 }
 
 TEST_F(TranscriptionEditViewControllerTest, WaitsForItsTranscription) {
@@ -320,7 +329,7 @@ TEST_F(TranscriptionEditViewControllerTest, WaitsForItsTranscription) {
     EXPECT_FALSE(editor->textView()->isReadOnly());
     EXPECT_TRUE(editor->textView()->hasFocus());
     EXPECT_TRUE(button(editor, "Transcribe"));
-    EXPECT_TRUE(button(editor, "Cancel"));
+    EXPECT_EQ(questionAfterCancel(editor), "Keep the new transcript?");
     button(editor, "Done")->perform();
     EXPECT_EQ(delegate->take(), QStringList("finish: 0 one|1 two"));
 }
