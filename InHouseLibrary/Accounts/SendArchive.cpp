@@ -31,27 +31,33 @@ public:
         if (m_name.isEmpty())
             m_name = u"Archive"_s;
         // What a crash leaves there goes once the transfers that it has cut off have ended.
-        m_archive = m_isPacked ? request.packedArchive
-                               : KTNSFileManager::tempFileURLWithFolderName(
-                                     KTNSURLSessionRestorationManagerTemporaryFolderName, m_name, extension);
+        m_archive = m_isPacked ? request.packedArchive : newArchive();
         m_account = request.account;
     }
     ~ArchiveItem() override {
         // One that an earlier run has packed is still the only copy.
         if (!m_isPacked || ArchiveItem::retry() == Retry::None)
             FileManager::defaultManager().removeItem(m_archive.path());
+        if (m_earlier)
+            FileManager::defaultManager().removeItem(m_earlier.path());
     }
 
     QString name() const override { return m_name; }
     double sizeInBytes() const override { return double(KT_sizeOfItemAtURL(m_archive)); }
-    Contents contents(const KTNSProgress::Pointer &, Error *) override {
-        return {m_name, {{m_archive, {}}}, nullptr};
+    Contents contents(const KTNSProgress::Pointer &progress, Error *error) override {
+        // Only now: while its server is away, it would be packed in vain.
+        if (m_isPacked && !isUnchanged() && !packAnew(progress, error))
+            return {};
+        return {m_name, {{m_archive, {}, m_earlier}}, nullptr};
     }
     void willSend(const QString &name) override {
         for (const auto &item : std::as_const(m_items))
             item->willSend(name);
     }
-    bool isResumed() const override { return m_isPacked; }
+    bool isResumed() const override { return m_isPacked || m_earlier; }
+    bool isUnchanged() const override {
+        return std::ranges::all_of(m_items, [](const auto &item) { return item->isUnchanged(); });
+    }
     Retry retry() const override { return m_items.isEmpty() ? Retry::None : m_items.first()->retry(); }
     void didSend(bool hasArrived, const Error &error) override {
         for (const auto &item : std::as_const(m_items))
@@ -60,6 +66,16 @@ public:
 
     /// Not for the main thread.
     bool pack(const KTNSProgress::Pointer &progress, Error *error) {
+        noteArchive();
+        return m_isPacked || packItems(progress, error);
+    }
+
+private:
+    Url newArchive() const {
+        return KTNSFileManager::tempFileURLWithFolderName(
+            KTNSURLSessionRestorationManagerTemporaryFolderName, m_name, extension);
+    }
+    void noteArchive() const {
         const QString destination = m_account ? Selector::sendURLString({.addresses = m_account->identifier(),
                                                     .password = m_destination.password,
                                                     .encryptionType = m_destination.encryptionType,
@@ -67,8 +83,20 @@ public:
                                               : QString();
         for (const auto &item : std::as_const(m_items))
             item->didQueue(destination, m_archive.lastPathComponent());
-        if (m_isPacked)
-            return true;
+    }
+    bool packAnew(const KTNSProgress::Pointer &progress, Error *error) {
+        const Url earlier = std::exchange(m_archive, newArchive());
+        if (!packItems(progress, error)) {
+            FileManager::defaultManager().removeItem(std::exchange(m_archive, earlier).path());
+            return false;
+        }
+        m_isPacked = false;
+        m_earlier = earlier;
+        // Not before it is whole: the next start would send it as it is.
+        noteArchive();
+        return true;
+    }
+    bool packItems(const KTNSProgress::Pointer &progress, Error *error) {
         const QString password = Selector::decryptedPassword(m_destination, error);
         if (password.isEmpty())
             return false;
@@ -90,8 +118,6 @@ public:
         }
         return true;
     }
-
-private:
     bool packFile(KTNSFileManager &archive, const Url &file, const Url &entry,
         const KTNSProgress::Pointer &progress, Error *error) const {
         const auto step = KTNSProgress::compressingProgress(entry.lastPathComponent());
@@ -115,6 +141,9 @@ private:
     KTACAccount::Pointer m_account;
     int m_encryption = 0;
     Url m_archive;
+    /// What an earlier run has packed, once its items have changed.
+    Url m_earlier;
+    /// Whether an earlier run has packed the archive.
     bool m_isPacked = false;
 };
 } // namespace

@@ -50,6 +50,9 @@ public:
     /// every byte is the same. What that run has sent else makes room. Where others have the name, the item
     /// takes another.
     virtual bool isResumed() const { return false; }
+    /// Whether it is still as it was sent last. An archive that an earlier run has packed is packed anew
+    /// otherwise.
+    virtual bool isUnchanged() const { return true; }
     /// Whether another file, which has the name of one of the item's on the server, differs from it in
     /// nothing that counts. Asked where some bytes differ.
     virtual bool isAsGood(const Url & /*file*/, const Url & /*other*/) const { return false; }

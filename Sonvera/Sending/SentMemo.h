@@ -23,6 +23,7 @@ public:
     void didQueue(const QString &destination, const QString &archive) override;
     void willSend(const QString &name) override;
     bool isResumed() const override { return m_isResumed; }
+    bool isUnchanged() const override;
     bool isAsGood(const Url &file, const Url &other) const override;
     void didSend(bool hasArrived, const Error &error) override;
     Retry retry() const override { return m_retry; }
@@ -32,8 +33,6 @@ private:
     bool note(Error *error = nullptr) const;
     void mark(const std::shared_ptr<const void> &way);
     void setOnItsWay();
-    /// Whether nothing has come to it since its turn came.
-    bool isUnchanged() const;
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
 #include "InHouseLibrary/Storage/Remote/WebDavMessages.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
@@ -66,6 +67,13 @@ protected:
                 memos.begin(), memos.end(), [](const auto &memo) { return memo->uploadProgress(); });
         }));
         finishWork();
+    }
+    void setServer(const QString &address) const {
+        const auto changed = KTACAccountStore::sharedStore()->accountWithIdentifier(account->identifier());
+        changed->setServerAddress(address);
+        bool isStored = false;
+        KTACAccountStore::sharedStore()->saveAccount(changed, [&](bool, const Error &) { isStored = true; });
+        EXPECT_TRUE(wait([&] { return isStored; }));
     }
     QByteArray arrived(const QString &name) const {
         return FileManager::defaultManager().contentsOfFile(server.storeFolder() + u'/' + name);
@@ -254,13 +262,6 @@ TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
 
 TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
     const QString there = account->serverAddress();
-    const auto setServer = [&](const QString &address) {
-        const auto changed = KTACAccountStore::sharedStore()->accountWithIdentifier(account->identifier());
-        changed->setServerAddress(address);
-        bool isStored = false;
-        KTACAccountStore::sharedStore()->saveAccount(changed, [&](bool, const Error &) { isStored = true; });
-        EXPECT_TRUE(wait([&] { return isStored; }));
-    };
     const QList<Recording::Pointer> memos{
         memoWithSound(u"Evening"_s), memoWithSound(u"Evening"_s, 600), memoWithSound(u"By hand"_s)};
     setServer(u"127.0.0.1:1"_s);
@@ -568,7 +569,7 @@ TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded());
 }
 
-TEST_F(MemoSendingTest, MarksNothingOfAnArchiveThatHasOtherSoundThanItsMemo) {
+TEST_F(MemoSendingTest, PacksAnArchiveAnewWhenAMemoInItHasOtherSound) {
     registerQuillar();
     registerPasswordEncryption();
     const QList<Recording::Pointer> memos{
@@ -607,12 +608,25 @@ TEST_F(MemoSendingTest, MarksNothingOfAnArchiveThatHasOtherSoundThanItsMemo) {
         entry.copyName = u"packed.zip"_s;
         PendingSends::write(entry);
     }
+    const QString there = account->serverAddress();
+    setServer(u"127.0.0.1:1"_s);
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
-    EXPECT_TRUE(memos[0]->downloaded());
-    EXPECT_TRUE(memos[1]->downloaded());
-    EXPECT_FALSE(memos[2]->downloaded());
+    EXPECT_EQ(PendingSends::all().size(), 3);
+    setServer(there);
+    const QList<QByteArray> sounds = soundsOf(memos);
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    for (const auto &memo : memos)
+        EXPECT_TRUE(memo->downloaded());
     EXPECT_TRUE(PendingSends::all().isEmpty());
+    // In place of the former one.
+    const QStringList archives = QDir(server.storeFolder()).entryList(QDir::Files);
+    ASSERT_EQ(archives.size(), 1) << qPrintable(archives.join(u'|'));
+    const auto archive = KTNSFileManagerZip::managerForArchiveAtURL(
+        Url::fromFilePath(server.storeFolder() + u'/' + archives[0], false));
+    const MappedFile sound = archive->contentsAtURL(Url::fromString(u"zip://:seven@/Other.wav"_s));
+    EXPECT_TRUE(sound.view() == sounds[2]);
 }
 
 TEST_F(MemoSendingTest, KnowsWhatGoesToTheDefaultDestinationByItself) {
