@@ -429,7 +429,7 @@ TEST_F(TranscriptionEditCoordinatorTest, LetsNobodyWriteBeforeItShowsWhatWasReco
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, LetsNobodyWriteWhileTheMemoIsBeingCut) {
-    memo->setTranscription(SVTranscription({{0, 1, "one"}, {1, 1, "two"}, {2, 1, "three"}}));
+    memo->setTranscription(SVTranscription({{0, 0.5, "one"}, {1, 1, "two"}, {2.5, 0.5, "three"}}));
     ASSERT_TRUE(memo->commitSynchronously(true));
     auto hold = memo->fileLock()->take(nullptr);
     memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(1, 1, false),
