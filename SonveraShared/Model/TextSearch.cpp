@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 namespace {
 
@@ -15,9 +16,22 @@ QString withPlainApostrophes(QString text) {
     return text.replace(u'’', u'\'');
 }
 
+/// As searchable() does it, but composed again, as "?" stands for one letter in all scripts.
 std::u32string comparable(const QString &text) {
-    return withPlainApostrophes(text.normalized(QString::NormalizationForm_C).toCaseFolded())
-        .toStdU32String();
+    const auto isAscii = [](QChar character) { return character.unicode() < 0x80; };
+    std::u32string characters;
+    characters.reserve(size_t(text.size()));
+    for (auto begin = text.begin(); begin != text.end();) {
+        // Most are ASCII in many languages, and folding the others takes much longer.
+        const auto other = std::find_if_not(begin, text.end(), isAscii);
+        std::transform(begin, other, std::back_inserter(characters),
+            [](QChar character) { return character.toLower().unicode(); });
+        begin = std::find_if(other, text.end(), isAscii);
+        characters += searchable(QString(other, begin - other))
+                          .normalized(QString::NormalizationForm_C)
+                          .toStdU32String();
+    }
+    return characters;
 }
 
 /// Answers false for a text with other characters. Most have none, so that this decides how long a search

@@ -11,8 +11,8 @@ QStringList wordsToFind(const QString &text);
 /// A title or tag, and a word to be found in it, whatever their case and accents.
 QString searchable(const QString &text);
 
-/// Looks for a text inside others, whatever the case of their letters. "*" in it stands for any characters,
-/// "?", "%" and "_" for one.
+/// Looks for a text inside others, whatever their case and accents. "*" in it stands for any characters, "?",
+/// "%" and "_" for one.
 class TextSearch {
 public:
     explicit TextSearch(const QString &text);

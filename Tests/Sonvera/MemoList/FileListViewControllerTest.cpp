@@ -277,7 +277,7 @@ TEST_F(FileListViewControllerTest, Searches) {
     } cases[] = {
         {u"gravel"_s, SearchWithFilterController::All, {u"Choir"_s, u"Gravel"_s, u"Über Marta"_s}},
         {u"gravel"_s, SearchWithFilterController::Titles, {u"Gravel"_s}},
-        {u"GRAVEL"_s, SearchWithFilterController::Texts, {u"Choir"_s, u"Über Marta"_s}},
+        {u"GRÁVEL"_s, SearchWithFilterController::Texts, {u"Choir"_s, u"Über Marta"_s}},
         {u"uber"_s, SearchWithFilterController::All, {u"Über Marta"_s}},
         {u"[thesis]"_s, SearchWithFilterController::All, {u"Gravel"_s, u"Über Marta"_s}},
         {u"[thesis] [work] gravel"_s, SearchWithFilterController::All, {u"Über Marta"_s}},

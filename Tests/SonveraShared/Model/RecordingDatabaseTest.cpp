@@ -294,12 +294,14 @@ TEST_F(RecordingDatabaseTest, FindsTextsAsTitlesAreCompared) {
     add(u"1"_s, u"Über alle BERGE"_s, {});
     add(u"2"_s, {}, u"plain text, 50% off"_s);
     add(u"3"_s, u"berg"_s, u"und Tal 🙂!"_s);
+    add(u"4"_s, u"Zoe sagt 안녕하세요"_s, {});
     const struct {
         QString text;
         QSet<QString> uids;
     } cases[] = {{u"ÜBER"_s, {u"1"_s}}, {u"u\u0308ber*berge"_s, {u"1"_s}}, {u"berg"_s, {u"1"_s, u"3"_s}},
         {u"berge*über"_s, {}}, {u"P?AIN*OFF"_s, {u"2"_s}}, {u"50% "_s, {u"2"_s}}, {u"tal ?!"_s, {u"3"_s}},
-        {u"title"_s, {}}, {u"berg?"_s, {u"1"_s}}, {u""_s, {u"1"_s, u"2"_s, u"3"_s}}};
+        {u"title"_s, {}}, {u"berg?"_s, {u"1"_s}}, {u"uber"_s, {u"1"_s}}, {u"Zoë"_s, {u"4"_s}},
+        {u"안?하"_s, {u"4"_s}}, {u""_s, {u"1"_s, u"2"_s, u"3"_s, u"4"_s}}};
     for (const auto &[text, uids] : cases)
         EXPECT_EQ(database->uidsContainingText(text, [] { return false; }), uids) << qPrintable(text);
     EXPECT_TRUE(database->uidsContainingText(u"berg"_s, [] { return true; }).isEmpty());
