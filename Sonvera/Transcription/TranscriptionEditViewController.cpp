@@ -335,8 +335,9 @@ void Editor::shareAction() {
     const auto self = sharedFrom(this);
     sheet->addActionWithTitle(localizedText("Button-SendTxt"), AlertAction::Style::Default,
         [self](const auto &) { self->share(Format::Text); });
-    sheet->addActionWithTitle(localizedText("Button-SendVTT"), AlertAction::Style::Default,
-        [self](const auto &) { self->share(Format::WebVTT); });
+    if (hasTimes(transcription()))
+        sheet->addActionWithTitle(localizedText("Button-SendVTT"), AlertAction::Style::Default,
+            [self](const auto &) { self->share(Format::WebVTT); });
     sheet->addCancelActionWithTitle();
     sheet->presentFromViewController(self, m_shareItem);
 }

@@ -410,6 +410,15 @@ TEST_F(TranscriptionEditViewControllerTest, SendsAFileThatGoesWhenNobodyNeedsIt)
         };
         EXPECT_TRUE(MainLoop::shared().runUntil(isGone, 60));
     }
+    editor->setIntialTranscription(SVTranscription({{0, 0, u"typed"_s}}));
+    button(editor, "Send")->perform();
+    settle();
+    const auto sheet = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+    ASSERT_TRUE(sheet);
+    QStringList offered;
+    for (const auto &action : sheet->actions())
+        offered << action->title();
+    EXPECT_EQ(offered, (QStringList{"As text", "Cancel"}));
 }
 
 } // namespace
