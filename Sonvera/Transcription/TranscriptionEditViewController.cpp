@@ -90,7 +90,9 @@ void Editor::viewWillAppear(bool animated) {
         const auto self = weak.lock();
         if (!self || !self->m_isDirty)
             return true;
-        if (!self->m_transcriptionProgress)
+        if (self->m_transcriptionProgress)
+            self->doneAction();
+        else
             self->cancelAction();
         return false;
     });

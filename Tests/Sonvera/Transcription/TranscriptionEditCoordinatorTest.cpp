@@ -167,8 +167,8 @@ protected:
         return std::dynamic_pointer_cast<Editor>(coordinator->controller());
     }
     /// As the user does it: the editor's button, perhaps a confirmation, then Start.
-    void transcribe(const std::shared_ptr<Editor> &editor) {
-        const bool replacesText = !editor->text.isEmpty();
+    static void transcribe(const auto &editor) {
+        const bool replacesText = !editor->transcription().isEmpty();
         editor->delegate()->transcriptionEditControllerDidRequestTranscription(editor.get());
         settle();
         const auto question = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
@@ -358,6 +358,23 @@ TEST_F(TranscriptionEditCoordinatorTest, KeepsChangesWhenLeftDuringATask) {
     recognizer.handler({}, Error::cocoa(CocoaError::UserCancelled));
     EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
     EXPECT_EQ(textOf(memo->transcription()), "changed");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, EscapeKeepsCorrectionsWhileTheirReplacementIsMade) {
+    registerTranscriptionEditor();
+    memo->setTranscription(SVTranscription({{0, 1, "old"}}));
+    open();
+    const auto editor = std::dynamic_pointer_cast<TranscriptionEditViewController>(coordinator->controller());
+    ASSERT_TRUE(editor);
+    editor->textView()->moveCursor(QTextCursor::End);
+    QTest::keyClicks(editor->textView(), "er");
+    transcribe(editor);
+    QTest::keyClick(editor->textView(), Qt::Key_Escape);
+    settle();
+    EXPECT_FALSE(root->presentedViewController());
+    EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == "older"; }));
+    recognizer.hear("new", true);
+    EXPECT_TRUE(wait([&] { return textOf(memo->transcription()) == "new"; }));
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, TakesUpAgainOnlyWhatIsStillMissing) {
