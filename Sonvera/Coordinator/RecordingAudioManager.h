@@ -127,10 +127,6 @@ public:
     static constexpr double AtEnd = 0.1;
     /// Whether no other work on the memo is under way that needs its sound to stay as it is.
     bool canRecord() const;
-    /// Whether words of what was recorded into it may still come. At their end, so does its progress.
-    bool isTranscribing(const Recording &recording) const {
-        return m_transcription->isTranscribing(recording);
-    }
     bool inserting() const { return m_isInserting; }
     void setInserting(bool inserting) { m_isInserting = inserting; }
     quint32 numberOfChannels() const;

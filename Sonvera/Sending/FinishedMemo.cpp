@@ -55,8 +55,7 @@ private:
         if (m_recording->hasReadPreventingProgress())
             return;
         if (!m_recording->containsSourceFileDescriptions()) {
-            // Their end is the end of its progress.
-            if (!m_isForWords || !m_coordinator->isTranscribing(*m_recording))
+            if (!m_isForWords || !m_recording->transcriptionProgress())
                 end();
             return;
         }

@@ -7,6 +7,6 @@
 /// can't be joined, or the progress is cancelled. Not for the main thread.
 bool waitForFinishedMemo(const RecordingAudioManager::Pointer &coordinator,
     const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error);
-/// The same until it also has the words of what was recorded, which may take as long as recording did.
+/// The same until it also has the words that are being recognised, which may take as long as recording did.
 bool waitForFinishedMemoWithWords(const RecordingAudioManager::Pointer &coordinator,
     const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error);

@@ -94,7 +94,7 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
     // Memos that wait for their words let the others pass.
     std::stable_partition(entries.begin(), entries.end(), [&](const PendingSends::Entry &entry) {
         const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
-        return !memo || !coordinator->isTranscribing(*memo);
+        return !memo || !memo->transcriptionProgress();
     });
     struct Run {
         SendRequest request;

@@ -254,7 +254,9 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
                 });
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
     } else if (!error && !m_recording->isDeleted()) {
-        store(transcription, m_former, m_recording);
+        // Whoever waits for its end wants the words.
+        return store(transcription, m_former, m_recording,
+            [progress = m_progress] { progress->setProgressFinishedWithError(); });
     }
     m_progress->setProgressFinishedWithError(error);
     if (error && !error.isCancelled() && !m_recording->isDeleted() && !comesAgain)
@@ -264,7 +266,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
 }
 
 void Task::store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-    const Recording::Pointer &recording) {
+    const Recording::Pointer &recording, const std::function<void()> &completion) {
     const bool isAtWork = bool(runningTask(recording));
     // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
@@ -272,6 +274,8 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
     ++storedNow;
     DispatchQueue::global()->async([=] {
         const QScopeGuard end([=] {
+            if (completion)
+                completion();
             --storedNow;
             lifecycle->endBackgroundTask(work);
         });

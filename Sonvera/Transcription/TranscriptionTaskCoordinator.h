@@ -42,8 +42,9 @@ public:
 
     /// Puts it into the memo's file, as one that the user has asked for or edited. It takes the place of
     /// `former`, beside what another device has made of that meanwhile; nothing stands for whatever is there.
+    /// The completion comes on another thread, once the memo has it.
     static void store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-        const Recording::Pointer &recording);
+        const Recording::Pointer &recording, const std::function<void()> &completion = {});
     /// Whether each one that was given to store() has reached its memo.
     static bool areAllStored();
 

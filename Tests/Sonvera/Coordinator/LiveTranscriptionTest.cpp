@@ -157,7 +157,6 @@ TEST_F(LiveTranscriptionTest, KeepsAMemoFromBeingCutUntilAllOfItsWordsAreThere) 
     memo->transcriptionProgress()->cancel();
     finishWork();
     EXPECT_FALSE(memo->transcriptionProgress());
-    EXPECT_FALSE(coordinator->isTranscribing(*memo));
 }
 
 TEST_F(LiveTranscriptionTest, KeepsTheNoteOfATakeWhoseFileBrokeOff) {

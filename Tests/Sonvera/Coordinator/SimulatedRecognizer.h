@@ -73,6 +73,10 @@ public:
     void fetchServiceWithIdentifier(const QString &, const ServiceHandler &handler) override {
         handler(m_service);
     }
+    void fetchServicesForLanguage(const QString &, const ServicesHandler &handler) override {
+        handler({m_service});
+    }
+    QStringList languages() const override { return {u"de"_s}; }
 
 private:
     const SVSpeechRecognizerService::Pointer m_service;

@@ -17,10 +17,12 @@
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
+#include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
+#include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
-#include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Sonvera/Coordinator/SimulatedRecognizer.h"
+#include "Tests/Sonvera/ScreenTest.h"
 #include "Tests/Support/FailingFileWrites.h"
 #include "Tests/Support/ScriptedServer.h"
 #include "Tests/Support/Sounds.h"
@@ -30,7 +32,7 @@
 #include <QTemporaryDir>
 
 namespace {
-class MemoSendingTest : public CoordinatorTest {
+class MemoSendingTest : public ScreenTest {
 protected:
     MemoSendingTest() {
         account->setTitle(u"Server"_s);
@@ -725,5 +727,38 @@ TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
     waitForEnd({next});
     EXPECT_TRUE(next->downloaded());
     UserDefaults::setAutomaticallyTranscribeMemos(false);
+    SVSpeechRecognizer::setCatalogue(nullptr);
+}
+
+TEST_F(MemoSendingTest, SendsAMemoOnceItHasTheTranscriptThatItsPageMakes) {
+    registerTranscriptionScreens();
+    registerTranscriptionEditor();
+    const auto service = make<SimulatedService>();
+    SVSpeechRecognizer::setCatalogue(std::make_shared<SimulatedCatalogue>(service));
+    const auto memo = memoWithSound(u"Speech"_s);
+    const auto page = make<ViewController>();
+    hands.window->setRootViewController(page);
+    make<TranscriptionEditCoordinator>(page, memo)->startCoordinator();
+    ASSERT_TRUE(wait([&] {
+        const auto *button = control(u"Transcribe"_s);
+        return button && button->isEnabled();
+    }));
+    for (const QString &button : {u"Transcribe"_s, u"Start"_s, u"Done"_s})
+        press(button);
+    std::atomic<bool> hasWords = false;
+    memo->transcriptionProgress()->addProgressListeningBlock(
+        [&](const auto &) { hasWords = !memo->transcription().isEmpty(); });
+    PendingSends::write({memo->uid(), destination});
+    MemoSending::resume(coordinator, nullptr);
+    finishWork();
+    EXPECT_TRUE(memo->uploadProgress());
+    EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
+
+    service->own->finish(0);
+    waitForEnd({memo});
+    EXPECT_TRUE(hasWords) << "it may be sent too early";
+    EXPECT_TRUE(memo->downloaded());
+    const QByteArray words = arrived(memo->fileName().section(u'.', 0, -2) + u".vtt"_s);
+    EXPECT_TRUE(words.contains("a0")) << words.constData();
     SVSpeechRecognizer::setCatalogue(nullptr);
 }
