@@ -66,7 +66,11 @@ void removeCopiesOfGoneMemos() {
     const auto list = RecordingList::sharedRecordingList();
     if (!list->knowsItsRecordings())
         return;
-    removeCopiesForOthers([&](const QString &uid) { return !list->recordingForUid(uid); });
+    waitForRemovals();
+    // What is still in the trash can be restored.
+    if (const auto trashed = TrashedFiles().memos())
+        removeCopiesForOthers(
+            [&](const QString &uid) { return !trashed->contains(uid) && !list->recordingForUid(uid); });
 }
 
 /// Runs the work, which removes files, off the main thread, then tells of its failure, if there was one, and

@@ -12,9 +12,9 @@ namespace {
 /// In seconds. After a crash, the rest of a memo's files may go much later than the first.
 constexpr double MostTimeToDelete = 600;
 
-QString uidOf(const Url &file) {
+QString uidOf(const Url &file, Error *error = nullptr) {
     return RecordingFile::recordingFileWithURL(file)
-        ->loadMetadataAndReturnError()
+        ->loadMetadataAndReturnError(error)
         .value(RecordingFileMetadataKeyUID)
         .toString();
 }
@@ -72,4 +72,23 @@ QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &ed
             parts.insert(path, nearest->url);
     }
     return parts;
+}
+
+std::optional<QSet<QString>> TrashedFiles::memos() const {
+    if (m_error)
+        return {};
+    QSet<QString> memos;
+    for (const File &file : m_files) {
+        Error error;
+        memos << uidOf(file.url, &error);
+        // Files of some formats can't say it, and others weren't saved.
+        const auto extras = MemoExtras::extrasInTrash(file.url);
+        if (!extras || (error && !isDamage(error) && error.domain() != RecordingFileErrorDomain))
+            return {};
+        memos << extras->value(MemoExtras::informationKey)
+                     .toMap()
+                     .value(RecordingFileMetadataKeyUID)
+                     .toString();
+    }
+    return memos;
 }

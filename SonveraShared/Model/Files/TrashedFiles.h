@@ -18,6 +18,8 @@ public:
     /// Files with the other parts of that memo's sound, by the paths where they lay before. The edit list is
     /// the memo's, where somebody has it already; else it's found out.
     QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;
+    /// The uids of all memos that have files there; nothing when some can't be read now.
+    std::optional<QSet<QString>> memos() const;
     /// Null when it isn't there, or that can't be told. After a crash, the trash may not know where it lay.
     Url placeOf(const FileRemoval &removed) const;
 

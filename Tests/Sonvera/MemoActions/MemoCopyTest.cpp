@@ -7,6 +7,8 @@
 
 #include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/NavigationController.h"
 
 #include <QClipboard>
 #include <QFile>
@@ -78,6 +80,35 @@ TEST_F(MemoCopyTest, NothingIsLeftOfWhatIsDeletedForGood) {
         remove(other);
         EXPECT_FALSE(QFile::exists(copies[1]));
         KTNSFileManagerTrash::defaultManager()->setTrashEnabled(true);
+    }
+}
+
+TEST_F(MemoCopyTest, DeletingOneForGoodKeepsTheCopiesOfOthersInTheTrash) {
+    for (const QString &format : {u"m4a"_s, u"mp3"_s, u"wav"_s}) {
+        SCOPED_TRACE(qPrintable(format));
+        const auto secret = imported(u"Secret."_s + format), other = imported(u"Other."_s + format);
+        const QStringList copies = copiesOf({secret, other});
+        ASSERT_EQ(copies.size(), 2);
+        remove(secret);
+        remove(other);
+        const auto screen = make<TrashViewController>();
+        hands.window->setRootViewController(make<NavigationController>(screen));
+        auto *table = screen->tableView();
+        ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 2; }));
+        const int row = table->cellForRow({0, 0})->text() == u"Secret" ? 0 : 1;
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->rectForRow({0, row}).center());
+        settle();
+        screen->navigationItem()->toolbarItems()[2]->perform();
+        settle();
+        const auto question = std::dynamic_pointer_cast<AlertController>(hands.window->topViewController());
+        ASSERT_TRUE(question);
+        question->choose(question->actions()[0]);
+        settle();
+        ASSERT_TRUE(wait([&] { return table->numberOfRows(0) == 1; }));
+        EXPECT_FALSE(QFile::exists(copies[0]));
+        EXPECT_TRUE(QFile::exists(copies[1])) << "it can still be restored";
+        emptyTrash();
+        EXPECT_FALSE(QFile::exists(copies[1]));
     }
 }
 
