@@ -7,10 +7,14 @@
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/PlayBar/RoundButton.h"
 
+namespace {
+constexpr int LargestDiameter = 112, RingMargin = 4, Margin = 8, TitleTop = 16, TextTop = TitleTop + 38;
+} // namespace
+
 EmptyDetailView::EmptyDetailView(const RecordingList::Pointer &list, QWidget *parent)
     : QWidget(parent)
     , m_list(list)
-    , m_record(new RoundButton(this, 112))
+    , m_record(new RoundButton(this, LargestDiameter))
     , m_title(new TextLine(Theme::TextStyle::MessageTitle, Theme::Color::Label, this))
     , m_text(new TextLine(Theme::TextStyle::MessageText, Theme::Color::SecondaryLabel, this)) {
     m_record->show("mic-fill", localizedText("RecordButtonTitle"), true);
@@ -41,10 +45,13 @@ void EmptyDetailView::resizeEvent(QResizeEvent *) {
         m_text->setGeometry(0, middle - line / 2, width(), line);
         return;
     }
+    // On a phone that lies on its side, there's less room above the texts.
+    m_record->setDiameter(
+        std::clamp(height() - 2 * (Margin + RingMargin) - TextTop - line, Theme::TouchSize, LargestDiameter));
     const QSize button = m_record->sizeHint();
-    int top = middle - 100;
+    int top = std::max(middle - 100, Margin);
     m_record->setGeometry((width() - button.width()) / 2, top, button.width(), button.height());
-    top += button.height() + 16;
-    m_title->setGeometry(0, top, width(), 32);
-    m_text->setGeometry(0, top + 38, width(), line);
+    top += button.height();
+    m_title->setGeometry(0, top + TitleTop, width(), 32);
+    m_text->setGeometry(0, top + TextTop, width(), line);
 }

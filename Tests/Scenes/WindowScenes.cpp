@@ -6,6 +6,12 @@
 namespace {
 const Scene list("window-list", [](Stage &stage) { SampleMemos::fresh().showWindow(stage); });
 
+const Scene empty("window-empty", [](Stage &stage) {
+    const auto &memos = SampleMemos::fresh();
+    memos.list->removeRecordings(memos.list->arrayCopy());
+    memos.showWindow(stage);
+});
+
 const Scene memo("window-memo", [](Stage &stage) {
     const auto &memos = SampleMemos::fresh();
     memos.showWindow(stage).presentRecordingAndStartPlaying(memos.interview(), false);

@@ -817,4 +817,21 @@ TEST_F(DetailViewControllerTest, NamesTheMicrophoneAsItIsCalled) {
         names << QAccessible::queryAccessibleInterface(label)->text(QAccessible::Name);
     EXPECT_TRUE(names.contains(port.name)) << names.join(u'|').toStdString();
 }
+
+TEST_F(DetailViewControllerTest, TheFirstMemosButtonFitsOnAPhoneThatLiesOnItsSide) {
+    for (const int height : {140, 180, 600}) {
+        hands.window->resize(340, Theme::NavigationBarHeight + height);
+        settle();
+        const auto *button = control("Record");
+        ASSERT_TRUE(button);
+        EXPECT_GE(button->sizeHint().height(), Theme::TouchSize);
+        EXPECT_GE(button->height(), button->sizeHint().height());
+        const QWidget *around = button->parentWidget();
+        EXPECT_TRUE(around->rect().contains(button->geometry())) << height;
+        for (const auto *text : around->findChildren<QLabel *>()) {
+            EXPECT_TRUE(around->rect().contains(text->geometry())) << height;
+            EXPECT_FALSE(text->geometry().intersects(button->geometry())) << height;
+        }
+    }
+}
 } // namespace
