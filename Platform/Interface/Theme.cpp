@@ -239,8 +239,9 @@ QFont font(TextStyle style) {
 }
 
 int rowHeight() {
-    const int usual = deviceIdiom() == DeviceIdiom::Phone ? 44 : 40;
-    return int(std::lround(usual * std::max(1.0, textScale())));
+    // Enlarged names and values that don't fit beside each other stand in two lines.
+    constexpr int twoLines = 56;
+    return heightFor(deviceIdiom() == DeviceIdiom::Phone ? 44 : 40, twoLines);
 }
 
 int toolbarHeight() {
