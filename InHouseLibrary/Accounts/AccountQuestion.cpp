@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/ServerAccountTypes.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Storage/Remote/KTNSFileManagerSFTP.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
 
 namespace {
@@ -10,9 +11,13 @@ const QString domain = u"KTACAccountErrorDomain"_s;
 constexpr qint64 plainConnection = 1;
 const QString hostKey = u"Host"_s;
 
-/// So that it can be compared, whatever room there is.
-QString inTwoLines(QString fingerprint) {
-    return fingerprint.insert((fingerprint.size() + 1) / 2, u'\n');
+/// So that it can be compared, whatever room there is: no line of it is too long to stay whole.
+QString inEvenLines(QString fingerprint) {
+    const int lines = Theme::textScale() > 1.2 ? 4 : 2;
+    const qsizetype length = (fingerprint.size() + 1) / lines;
+    for (int line = lines - 1; line > 0; --line)
+        fingerprint.insert(line * length, u'\n');
+    return fingerprint;
 }
 } // namespace
 
@@ -32,6 +37,6 @@ std::optional<AccountQuestion> AccountQuestion::ofError(const Error &error) {
     const QString present = details.value(KTNSFileManagerSFTPPresentKey).toString();
     return AccountQuestion{localizedText(u"Account-OtherKeyTitle"_s),
         format(localizedText(u"Account-OtherKeyMessage"_s),
-            inTwoLines(details.value(KTNSFileManagerSFTPFormerKey).toString()), inTwoLines(present)),
+            inEvenLines(details.value(KTNSFileManagerSFTPFormerKey).toString()), inEvenLines(present)),
         localizedText(u"Account-OtherKeyConsent"_s), {{KTACAccountTypeSFTPFingerprintKey, present}}};
 }
