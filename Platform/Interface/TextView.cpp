@@ -19,8 +19,6 @@
 #include <QTextBlock>
 #include <QTextLayout>
 
-#include <cmath>
-
 namespace {
 
 QString plain(QString text) {
