@@ -115,9 +115,7 @@ int main(int argc, char **argv) {
     SVSpeechRecognizer::setCatalogue(std::make_shared<WhisperCatalogue>());
     AudioSession::setShared(make<AudioSession>(std::make_shared<PulseAudioDevices>()));
     LifecycleMonitor lifecycle;
-    const QSize screen = QGuiApplication::primaryScreen()->size();
-    if (std::min(screen.width(), screen.height()) < Theme::CompactWidth)
-        setDeviceIdiom(DeviceIdiom::Phone);
+    setDeviceIdiom(idiomForScreen(QGuiApplication::primaryScreen()->size()));
     Theme::followDesktop();
     FileDialogs::askPortal();
     DesktopMail::askPortal();

@@ -1,6 +1,7 @@
 #include "Platform/Interface/Window.h"
 
 #include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/Hover.h"
 #include "Platform/Interface/PresentationHost.h"
@@ -251,8 +252,8 @@ void Window::changeEvent(QEvent *event) {
         return;
     // A phone's shell shows one window at a time, and has its own ways to leave and close it.
     if (event->type() == QEvent::WindowStateChange) {
-        const QSize screen = this->screen()->size(), whole = frame->frameGeometry().size();
-        const bool isAlone = isMaximized() && std::min(screen.width(), screen.height()) < Theme::CompactWidth;
+        const QSize whole = frame->frameGeometry().size();
+        const bool isAlone = isMaximized() && idiomForScreen(screen()->size()) == DeviceIdiom::Phone;
         frame->setFlag(Qt::FramelessWindowHint, isAlone);
         if (isAlone)
             frame->resize(whole);

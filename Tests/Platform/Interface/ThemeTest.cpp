@@ -1,4 +1,5 @@
 #include "Platform/Interface/Theme.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/HighContrast.h"
 #include "Platform/Interface/Icon.h"
 
@@ -20,6 +21,14 @@ TEST(Theme, AnyAccentCanBeRead) {
             }
         }
     }
+}
+
+TEST(Theme, TakesNoEnlargedNotebookForAPhone) {
+    for (const QSize &phone : {QSize(360, 720), {720, 360}, {432, 960}})
+        EXPECT_EQ(idiomForScreen(phone), DeviceIdiom::Phone) << phone.width();
+    // 1366 × 768 at 150 %, and 1920 × 1080 at 200 % and at the most that GNOME offers.
+    for (const QSize &notebook : {QSize(911, 512), {960, 540}, {832, 468}})
+        EXPECT_EQ(idiomForScreen(notebook), DeviceIdiom::Pad) << notebook.width();
 }
 
 TEST(Theme, HighContrastMakesAllTextsStandOut) {
