@@ -16,10 +16,15 @@ const QString path = u"/org/freedesktop/Notifications"_s;
 /// What a click on the notice itself means.
 const QString openAction = u"default"_s;
 
-/// What opening each notice does. The service tells everybody of everybody's.
-QHash<quint32, std::function<void()>> &ownNotices() {
-    static QHash<quint32, std::function<void()>> notices;
+/// By their numbers. The service tells everybody of everybody's.
+QHash<quint32, DesktopNotices::Notice> &ownNotices() {
+    static QHash<quint32, DesktopNotices::Notice> notices;
     return notices;
+}
+
+void end(quint32 number, DesktopNotices::End end) {
+    if (const auto ended = ownNotices().take(number).ended)
+        ended(number, end);
 }
 
 void call(const QString &method, const QVariantList &arguments,
@@ -39,18 +44,29 @@ void listen() {
     if (actions.opened)
         return;
     actions.opened = [](quint32 number) {
-        if (const auto opened = ownNotices().value(number))
-            opened();
+        const auto opened = ownNotices().value(number).opened;
+        if (!opened)
+            return;
+        opened();
+        end(number, DesktopNotices::End::Done);
+        // Not every service does that by itself.
+        DesktopNotices::close(number);
     };
     actions.activated = [](quint32 number, const QString &token) {
         if (ownNotices().contains(number))
             takeActivationToken(token.toUtf8());
     };
     // The service gives the numbers again to others.
-    actions.closed = [](quint32 number) { ownNotices().remove(number); };
+    actions.closed = [](quint32 number) { end(number, DesktopNotices::End::Done); };
     static QDBusServiceWatcher service(
         serviceName, QDBusConnection::sessionBus(), QDBusServiceWatcher::WatchForOwnerChange);
-    QObject::connect(&service, &QDBusServiceWatcher::serviceOwnerChanged, [] { ownNotices().clear(); });
+    QObject::connect(
+        &service, &QDBusServiceWatcher::serviceOwnerChanged, [](const QString &, const QString &former) {
+            if (former.isEmpty())
+                return;
+            for (const quint32 number : ownNotices().keys())
+                end(number, DesktopNotices::End::ServiceLost);
+        });
     auto bus = QDBusConnection::sessionBus();
     bus.connect(serviceName, path, serviceName, u"NotificationClosed"_s, &actions,
         SLOT(notificationClosed(uint, uint)));
@@ -74,10 +90,10 @@ void DesktopNotices::show(const Notice &notice, const std::function<void(quint32
             notice.body.toHtmlEscaped(),
             notice.openTitle.isNull() ? QStringList() : QStringList{openAction, notice.openTitle}, hints,
             notice.staysUntilClosed ? never : asUsual},
-        [shown, opened = notice.opened](const QVariant &answer) {
+        [shown, notice](const QVariant &answer) {
             const quint32 number = answer.toUInt();
             if (number != 0)
-                ownNotices().insert(number, opened);
+                ownNotices().insert(number, notice);
             if (shown)
                 shown(number);
         });
@@ -86,10 +102,6 @@ void DesktopNotices::show(const Notice &notice, const std::function<void(quint32
 void DesktopNotices::close(quint32 number) {
     ownNotices().remove(number);
     call(u"CloseNotification"_s, {number});
-}
-
-bool DesktopNotices::isShown(quint32 number) {
-    return ownNotices().contains(number);
 }
 
 void DesktopNotices::askForService(const std::function<void(bool)> &answer) {

@@ -5,7 +5,6 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
-#include "Platform/Linux/DesktopNotices.h"
 
 namespace {
 
@@ -51,7 +50,15 @@ void NoticeSchedule::init() {
 
 void NoticeSchedule::save() {
     QVariantMap stored;
-    const Notices notices = waiting();
+    Notices notices;
+    {
+        const std::lock_guard lock(monitor());
+        for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown)
+            if (shown->notice.staysUntilClosed)
+                notices.insert(shown.key(), shown->notice);
+        // A later one may wait already.
+        notices.insert(m_waiting);
+    }
     for (auto notice = notices.begin(); notice != notices.end(); ++notice) {
         QVariantMap fields = notice->userInfo;
         fields.insert({{dateKey, QVariant::fromValue(notice->date)}, {bodyKey, notice->text},
@@ -95,7 +102,7 @@ void NoticeSchedule::settle() {
     {
         const std::lock_guard lock(monitor());
         for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown)
-            if (shown->notice.staysUntilClosed && DesktopNotices::isShown(shown->number))
+            if (shown->notice.staysUntilClosed)
                 together.insert(shown.key(), shown->notice);
         for (auto notice = m_waiting.cbegin(); notice != m_waiting.cend(); ++notice) {
             next = next ? std::min(*next, notice->date) : notice->date;
@@ -143,16 +150,18 @@ void NoticeSchedule::show(const Notices &notices) {
     const auto self = sharedFrom(this);
     const auto [summary, body] =
         textHandler ? textHandler(latestFirst) : NoticeText{latestFirst.first().text};
-    DesktopNotices::show({summary, body, replaced, latestFirst.first().staysUntilClosed, openTitle,
-                             [self, latestFirst] {
-                                 std::function<void(const QList<ScheduledNotice> &)> handler;
-                                 {
-                                     const std::lock_guard lock(self->monitor());
-                                     handler = self->m_openHandler;
-                                 }
-                                 if (handler)
-                                     handler(latestFirst);
-                             }},
+    DesktopNotices::show(
+        {summary, body, replaced, latestFirst.first().staysUntilClosed, openTitle,
+            [self, latestFirst] {
+                std::function<void(const QList<ScheduledNotice> &)> handler;
+                {
+                    const std::lock_guard lock(self->monitor());
+                    handler = self->m_openHandler;
+                }
+                if (handler)
+                    handler(latestFirst);
+            },
+            [self](quint32 number, DesktopNotices::End end) { self->hasEnded(number, end); }},
         [self, notices](quint32 number) { self->wasShown(notices, number); });
 }
 
@@ -181,6 +190,22 @@ void NoticeSchedule::wasShown(const Notices &notices, quint32 number) {
     update();
 }
 
+void NoticeSchedule::hasEnded(quint32 number, DesktopNotices::End end) {
+    {
+        const std::lock_guard lock(monitor());
+        m_shown.removeIf([&](const auto &shown) {
+            if (shown->number != number)
+                return false;
+            // Nobody has closed it. A later one may wait already.
+            if (end == DesktopNotices::End::ServiceLost && shown->notice.staysUntilClosed &&
+                !m_waiting.contains(shown.key()))
+                m_waiting.insert(shown.key(), shown->notice);
+            return true;
+        });
+    }
+    update();
+}
+
 qsizetype NoticeSchedule::numberOfShown(quint32 number) const {
     return std::count_if(
         m_shown.begin(), m_shown.end(), [&](const Shown &shown) { return shown.number == number; });
@@ -196,13 +221,14 @@ void NoticeSchedule::add(const QString &identifier, const ScheduledNotice &notic
 }
 
 void NoticeSchedule::cancel(const QString &identifier) {
-    bool wasWaiting = false;
+    bool wasStored = false;
     {
         const std::lock_guard lock(monitor());
-        closeUnused(m_shown.take(identifier).number);
-        wasWaiting = m_waiting.remove(identifier);
+        const Shown shown = m_shown.take(identifier);
+        closeUnused(shown.number);
+        wasStored = m_waiting.remove(identifier) || shown.notice.staysUntilClosed;
     }
-    if (wasWaiting)
+    if (wasStored)
         update();
 }
 
@@ -210,14 +236,9 @@ void NoticeSchedule::takeBackShown() {
     QSet<quint32> numbers;
     {
         const std::lock_guard lock(monitor());
-        for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown) {
-            if (!shown->notice.staysUntilClosed || !DesktopNotices::isShown(shown->number))
-                continue;
-            numbers.insert(shown->number);
-            // A later one may wait already.
-            if (!m_waiting.contains(shown.key()))
-                m_waiting.insert(shown.key(), shown->notice);
-        }
+        for (const Shown &shown : std::as_const(m_shown))
+            if (shown.notice.staysUntilClosed)
+                numbers.insert(shown.number);
     }
     if (numbers.isEmpty())
         return;

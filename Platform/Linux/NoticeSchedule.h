@@ -2,6 +2,7 @@
 
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Object.h"
+#include "Platform/Linux/DesktopNotices.h"
 
 #include <QHash>
 
@@ -28,9 +29,10 @@ struct NoticeText {
 
 /// Notices that wait for their dates, each known by an identifier.
 ///
-/// They are kept on disk until the desktop's notification service has taken them: one that came due while the
-/// program was closed appears at its next start. Of those that stay until they're closed, desktops may keep
-/// only the latest few: where there are more, one notice stands for all. Any thread may use it.
+/// They are kept on disk until the desktop's notification service has taken them, and those that stay until
+/// the user has closed or opened them: one that came due while the program was closed, or still stood when it
+/// ended, appears at its next start. Of those that stay, desktops may keep only the latest few: where there
+/// are more, one notice stands for all. Any thread may use it.
 class NoticeSchedule : public Object {
 public:
     using Notices = QHash<QString, ScheduledNotice>;
@@ -44,8 +46,8 @@ public:
     /// What is shown of it goes, too.
     void cancel(const QString &identifier);
     Notices waiting() const;
-    /// For the end of the program, after which nobody hears a click: what still stands on the desktop goes,
-    /// and waits for the next start. On the main thread.
+    /// For the end of the program, after which nobody hears a click: what still stands on the desktop goes
+    /// until the next start. On the main thread.
     void takeBackShown();
     /// Many at once. What is shown stays. Nothing else may be called within.
     void change(const std::function<void(Notices &waiting)> &change);
@@ -70,6 +72,7 @@ private:
     /// As one.
     void show(const Notices &notices);
     void wasShown(const Notices &notices, quint32 number);
+    void hasEnded(quint32 number, DesktopNotices::End end);
     // With the monitor held.
     /// How many notices the service's one with this number stands for.
     qsizetype numberOfShown(quint32 number) const;

@@ -1,6 +1,8 @@
 #include "SonveraShared/Model/NotificationManager.h"
 
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/QtPrinters.h"
@@ -135,7 +137,10 @@ TEST(Reminders, AppearAfterARestart) {
     QProcess::startDetached(u"dunstctl"_s, {u"action"_s});
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return opened == memo->uid(); }, 10));
     // Once only.
-    EXPECT_TRUE(MainLoop::shared().runUntil([] { return make<NoticeSchedule>()->waiting().isEmpty(); }, 10));
+    const auto stored = [] {
+        return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s).toMap().keys();
+    };
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return stored().isEmpty(); }, 10));
     EXPECT_EQ(shown.count("summary:"), 1) << shown.constData();
     // Whoever has set a code doesn't want titles read by those who pass by.
     Defaults::standard().set(KTUILockViewControllerCodeKey, u"1234"_s);
@@ -199,9 +204,23 @@ TEST(Reminders, AppearAfterARestart) {
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
     QProcess::execute(u"dunstctl"_s, {u"close"_s});
     EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "0"; }, 10));
-    EXPECT_TRUE(answers(thirdManager));
-    third->takeBackShown();
-    EXPECT_TRUE(make<NoticeSchedule>()->waiting().isEmpty());
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return stored().isEmpty(); }, 10));
+    // A crash leaves on disk what still stands there.
+    thirdManager->scheduleReminderNotificationWithBody(u"Six"_s, Date::now().addingSeconds(1.5), u"Six"_s);
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
+    MainLoop::shared().runUntil([] { return false; }, 0.5);
+    EXPECT_EQ(stored(), QStringList{u"Reminder-Six"_s});
+    // So does the end of the service, as at the end of a session. The next one shows it again.
+    daemon.terminate();
+    daemon.waitForFinished();
+    EXPECT_FALSE(answers(thirdManager));
+    EXPECT_EQ(stored(), QStringList{u"Reminder-Six"_s});
+    daemon.start(u"dunst"_s, {u"-print"_s});
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return answers(thirdManager); }, 60));
+    third->update();
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return displayed() == "1"; }, 10));
+    QProcess::execute(u"dunstctl"_s, {u"close"_s});
+    EXPECT_TRUE(MainLoop::shared().runUntil([&] { return stored().isEmpty(); }, 10));
     for (QProcess *process : {&daemon, &display}) {
         process->terminate();
         process->waitForFinished();
