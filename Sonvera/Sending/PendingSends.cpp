@@ -17,6 +17,12 @@ QString keyOf(const PendingSends::Entry &entry) {
     return entry.memo + u'\n' + entry.destination;
 }
 
+/// Earlier versions have only noted whether the user knows.
+QString reasonFrom(const QVariant &told) {
+    const QString reason = told.toString();
+    return reason == u"false" ? QString() : reason;
+}
+
 Url placeOfCopy(const QString &name, bool isKept) {
     return KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
         isKept ? u"Sent-"_s + name : name);
@@ -53,7 +59,7 @@ QList<PendingSends::Entry> PendingSends::all() {
         const QVariantMap values = notes.read(key).value_or(QVariantMap());
         entries << Entry{values[memoKey].toString(), values[destinationKey].toString(),
             values[nameKey].toString(), values[copyKey].toString(), values[archiveKey].toBool(),
-            values[stateKey].toByteArray(), values[arrivedKey].toBool(), values[toldKey].toString()};
+            values[stateKey].toByteArray(), values[arrivedKey].toBool(), reasonFrom(values[toldKey])};
     }
     return entries;
 }

@@ -411,6 +411,19 @@ TEST_F(MemoSendingTest, GoesOnWithWhatTheProgramsEndHasCutOff) {
     EXPECT_TRUE(wait([] { return PendingSends::all().isEmpty(); }));
 }
 
+TEST(PendingSends, TakesNoNoteOfAnEarlierVersionForTold) {
+    for (const QVariant &told : {QVariant(false), QVariant(u"false"_s), QVariant(true)}) {
+        WorkNotes(u"Sends"_s)
+            .write(u"memo\nserver"_s,
+                {{u"Memo"_s, u"memo"_s}, {u"Destination"_s, u"server"_s}, {u"IsToldOf"_s, told}},
+                WorkNotes::Outlives::Program);
+        const auto entries = PendingSends::all();
+        ASSERT_EQ(entries.size(), 1);
+        EXPECT_EQ(entries.first().toldReason.isEmpty(), told != true);
+        PendingSends::remove(entries.first());
+    }
+}
+
 TEST_F(MemoSendingTest, UnfinishedWorkOutlastsADamagedDatabase) {
     const auto memo = memoWithSound(u"Talk"_s);
     const WorkNotes unclosed(u"Unclosed Memos"_s);
