@@ -104,19 +104,25 @@ private:
         const Url root =
             Url::fromString(u"zip://:"_s + percentEncoded(password, UrlCharacters::unreserved) + u"@/"_s);
         SendNames names;
+        bool isEmpty = true;
         for (const auto &item : std::as_const(m_items)) {
             if (progress->isCanceled())
                 return fail(error, Error::cocoa(CocoaError::UserCancelled));
-            const Contents contents = item->contents(progress, error);
+            Error problem;
+            const Contents contents = item->contents(progress, &problem);
+            // It was deleted meanwhile, and the others still go.
+            if (contents.files.isEmpty() && problem.isCancelled() && !progress->isCanceled())
+                continue;
             if (contents.files.isEmpty())
-                return false;
+                return fail(error, problem);
+            isEmpty = false;
             const QStringList entries = names.take(contents);
             for (qsizetype i = 0; i < entries.size(); ++i)
                 if (!packFile(*archive, contents.files[i].url, root.appendingPathComponent(entries[i]),
                         progress, error))
                     return false;
         }
-        return true;
+        return !isEmpty || fail(error, Error::cocoa(CocoaError::UserCancelled));
     }
     bool packFile(KTNSFileManager &archive, const Url &file, const Url &entry,
         const KTNSProgress::Pointer &progress, Error *error) const {

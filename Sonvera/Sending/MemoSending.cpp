@@ -100,11 +100,19 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
         SendRequest request;
         Memos memos;
     };
+    // Archives with memos that aren't there any more.
+    QSet<QString> outdated;
+    for (const PendingSends::Entry &entry : std::as_const(entries))
+        if (entry.isInArchive && !coordinator->recordingList()->recordingForUid(entry.memo))
+            outdated << entry.copyName;
     // Each archive, and all that goes to one account, as it is.
     QMap<QString, Run> runs;
-    for (const PendingSends::Entry &entry : std::as_const(entries)) {
+    for (PendingSends::Entry &entry : entries) {
         if (SentMemo::isOnItsWay(entry))
             continue;
+        // It's packed anew, as if the others had changed.
+        if (!entry.hasArrived && outdated.contains(entry.copyName))
+            entry.state.clear();
         const SendDestination destination = Selector::destinationFromSendURLString(entry.destination);
         const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
         const auto account = Selector::accountForServerIdentifier(destination.addresses);

@@ -77,6 +77,20 @@ protected:
         KTACAccountStore::sharedStore()->saveAccount(changed, [&](bool, const Error &) { isStored = true; });
         EXPECT_TRUE(wait([&] { return isStored; }));
     }
+    /// As if the last run had ended while it packed them.
+    void queueArchive(const QList<Recording::Pointer> &memos) const {
+        registerQuillar();
+        registerPasswordEncryption();
+        const QString encrypted =
+            KTUISendSelectorViewController::sendURLString({.addresses = account->identifier(),
+                .password = u"seven"_s,
+                .encryptionType = SendEncryptionAES256});
+        for (const auto &memo : memos)
+            PendingSends::write({.memo = memo->uid(),
+                .destination = encrypted,
+                .copyName = u"Memos-1.zip"_s,
+                .isInArchive = true});
+    }
     QByteArray arrived(const QString &name) const {
         return FileManager::defaultManager().contentsOfFile(server.storeFolder() + u'/' + name);
     }
@@ -544,18 +558,10 @@ TEST_F(MemoSendingTest, OnlyMarksWhatHadArrivedBeforeTheProgramsEnd) {
 }
 
 TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
-    registerQuillar();
-    registerPasswordEncryption();
     const QList<Recording::Pointer> memos{memoWithSound(u"Talk"_s), memoWithSound(u"Talk"_s, 600)};
-    const QString encrypted = KTUISendSelectorViewController::sendURLString(
-        {.addresses = account->identifier(), .password = u"seven"_s, .encryptionType = SendEncryptionAES256});
     const auto archives = [&] { return QDir(server.storeFolder()).entryList({u"*.zip"_s}, QDir::Files); };
     // What was cut off while it was packed begins anew.
-    for (const auto &memo : memos)
-        PendingSends::write({.memo = memo->uid(),
-            .destination = encrypted,
-            .copyName = u"Talk-1.zip"_s,
-            .isInArchive = true});
+    queueArchive(memos);
     QList<PendingSends::Entry> sent;
     QByteArray packed;
     const QString folder = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u'/';
@@ -585,17 +591,9 @@ TEST_F(MemoSendingTest, GoesOnWithAnArchive) {
 }
 
 TEST_F(MemoSendingTest, PacksAnArchiveAnewWhenAMemoInItHasOtherSound) {
-    registerQuillar();
-    registerPasswordEncryption();
     const QList<Recording::Pointer> memos{
         memoWithSound(u"Same"_s), memoWithSound(u"Renamed"_s), memoWithSound(u"Other"_s)};
-    const QString encrypted = KTUISendSelectorViewController::sendURLString(
-        {.addresses = account->identifier(), .password = u"seven"_s, .encryptionType = SendEncryptionAES256});
-    for (const auto &memo : memos)
-        PendingSends::write({.memo = memo->uid(),
-            .destination = encrypted,
-            .copyName = u"Memos-1.zip"_s,
-            .isInArchive = true});
+    queueArchive(memos);
     QList<PendingSends::Entry> sent;
     const QString folder = KTNSURLSessionRestorationManager::temporaryFolderURL().path() + u'/';
     KTNSURLSessionRestorationManager::setTaskStartingHandler([&](const BackgroundTransfer &) {
@@ -642,6 +640,51 @@ TEST_F(MemoSendingTest, PacksAnArchiveAnewWhenAMemoInItHasOtherSound) {
         Url::fromFilePath(server.storeFolder() + u'/' + archives[0], false));
     const MappedFile sound = archive->contentsAtURL(Url::fromString(u"zip://:seven@/Other.wav"_s));
     EXPECT_TRUE(sound.view() == sounds[2]);
+}
+
+TEST_F(MemoSendingTest, LeavesDeletedMemosOutOfAnArchive) {
+    const QList<Recording::Pointer> memos{
+        memoWithSound(u"First"_s), memoWithSound(u"Second"_s), memoWithSound(u"Third"_s)};
+    const auto remove = [&](const Recording::Pointer &memo) {
+        list->eraseAndRemoveRecording(memo);
+        finishWork();
+    };
+    const auto sounds = [&](const QString &name) {
+        const Url file = Url::fromFilePath(server.storeFolder() + u'/' + name, false);
+        QStringList names = KTNSFileManagerZip::managerForArchiveAtURL(file)
+                                ->contentsOfDirectoryAtURL(Url::fromString(u"zip://:seven@/"_s))
+                                .value_or(QStringList())
+                                .filter(u".wav"_s);
+        names.sort();
+        return names;
+    };
+    const QString there = account->serverAddress();
+    setServer(u"127.0.0.1:1"_s);
+    queueArchive(memos);
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    remove(memos[0]);
+    // It's still away.
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    setServer(there);
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    EXPECT_EQ(sounds(u"First.zip"_s), (QStringList{u"Second.wav"_s, u"Third.wav"_s}));
+    EXPECT_TRUE(memos[1]->downloaded() && memos[2]->downloaded());
+
+    // While it's being packed.
+    const auto words = KTNSProgress::progress();
+    memos[1]->setTranscriptionProgress(words);
+    queueArchive({memos[1], memos[2]});
+    MemoSending::resume(coordinator, nullptr);
+    finishWork();
+    remove(memos[1]);
+    waitForEnd({memos[2]});
+    EXPECT_EQ(sounds(u"Third.zip"_s), QStringList{u"Third.wav"_s});
+    words->setProgressFinishedWithError();
+    MemoSending::dropUnknown(list);
+    EXPECT_TRUE(wait([] { return PendingSends::all().isEmpty(); }));
 }
 
 TEST_F(MemoSendingTest, KnowsWhatGoesToTheDefaultDestinationByItself) {
