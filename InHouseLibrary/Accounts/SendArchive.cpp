@@ -35,11 +35,10 @@ public:
         m_account = request.account;
     }
     ~ArchiveItem() override {
-        // One that an earlier run has packed is still the only copy.
-        if (!m_isPacked || ArchiveItem::retry() == Retry::None)
-            FileManager::defaultManager().removeItem(m_archive.path());
-        if (m_earlier)
-            FileManager::defaultManager().removeItem(m_earlier.path());
+        // Who sends it again has kept a copy.
+        for (const Url &archive : {m_archive, m_earlier})
+            if (archive)
+                FileManager::defaultManager().removeItem(archive.path());
     }
 
     QString name() const override { return m_name; }

@@ -23,9 +23,12 @@ QString reasonFrom(const QVariant &told) {
     return reason == u"false" ? QString() : reason;
 }
 
+/// An archive that was kept is sent as it is, and kept again: two names take turns.
 Url placeOfCopy(const QString &name, bool isKept) {
+    const QString prefix = u"Sent-"_s;
+    const QString other = name.startsWith(prefix) ? name.mid(prefix.size()) : prefix + name;
     return KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
-        isKept ? u"Sent-"_s + name : name);
+        isKept ? other : name);
 }
 } // namespace
 

@@ -642,6 +642,34 @@ TEST_F(MemoSendingTest, PacksAnArchiveAnewWhenAMemoInItHasOtherSound) {
     EXPECT_TRUE(sound.view() == sounds[2]);
 }
 
+TEST_F(MemoSendingTest, KeepsOneCopyOfAnArchiveUntilItHasArrived) {
+    const QList<Recording::Pointer> memos{memoWithSound(u"Waiting"_s), memoWithSound(u"Other"_s)};
+    const QString folder = KTNSURLSessionRestorationManager::temporaryFolderURL().path();
+    // What was sent goes a moment after its progress has ended.
+    const auto areKept = [&](qsizetype copies) {
+        return wait([&] { return QDir(folder).entryList({u"*Waiting*.zip"_s}).size() == copies; });
+    };
+    const QString there = account->serverAddress();
+    setServer(u"127.0.0.1:1"_s);
+    queueArchive(memos);
+    QByteArray packed;
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        MemoSending::resume(coordinator, nullptr);
+        waitForEnd(memos);
+        ASSERT_TRUE(areKept(1)) << attempt;
+        const Url copy = PendingSends::copyOf(PendingSends::all().first());
+        const QByteArray kept = FileManager::defaultManager().contentsOfFile(copy.path());
+        EXPECT_FALSE(kept.isEmpty());
+        EXPECT_TRUE(attempt == 0 || kept == packed) << "packed anew";
+        packed = kept;
+    }
+    setServer(there);
+    MemoSending::resume(coordinator, nullptr);
+    waitForEnd(memos);
+    EXPECT_TRUE(arrived(u"Waiting.zip"_s) == packed);
+    EXPECT_TRUE(areKept(0));
+}
+
 TEST_F(MemoSendingTest, LeavesDeletedMemosOutOfAnArchive) {
     const QList<Recording::Pointer> memos{
         memoWithSound(u"First"_s), memoWithSound(u"Second"_s), memoWithSound(u"Third"_s)};
