@@ -1,5 +1,6 @@
 #include "Platform/Interface/Presentation.h"
 
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Typing.h"
 #include "Platform/Interface/Window.h"
@@ -286,4 +287,8 @@ void Presentation::finish() {
         m_window->showWaiting();
     // This also lets its widgets outlive a press inside that was the end of it.
     controller->leaveSoon();
+    // Before screen readers say what has the keyboard now, they ask for what had it.
+    constexpr double timeToAsk = 2;
+    if (Accessibility::isActive() && m_how != End::WindowClosed)
+        MainLoop::shared().after(timeToAsk, [controller] {}).release();
 }

@@ -5,6 +5,7 @@
 #include "Platform/Interface/TextScale.h"
 #include "Platform/Interface/TextView.h"
 
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QAccessible>
@@ -82,6 +83,20 @@ TEST_F(PresentationTest, ASheetComesGoesAndLetsItsControllerGo) {
     EXPECT_EQ(ends, (QStringList{"Sheet answered"}));
     EXPECT_EQ(log, (QStringList{"Sheet will appear", "Sheet appeared", "Sheet will go dismissed",
                        "Sheet went dismissed", "Sheet gone"}));
+}
+
+TEST_F(PresentationTest, AScreenReaderCanStillAskForWhatHadTheKeyboard) {
+    const Announcements reader;
+    auto sheet = makeScreen("Sheet");
+    root->present(sheet);
+    settle();
+    sheet->dismiss();
+    sheet.reset();
+    settle();
+    EXPECT_TRUE(log.contains("Sheet went dismissed"));
+    EXPECT_FALSE(log.contains("Sheet gone"));
+    settle(3);
+    EXPECT_TRUE(log.contains("Sheet gone"));
 }
 
 TEST_F(PresentationTest, EveryWayOutIsToldOnce) {
