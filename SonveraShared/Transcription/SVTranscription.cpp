@@ -1,9 +1,33 @@
 #include "SonveraShared/Transcription/SVTranscription.h"
 
+#include <QRegularExpression>
 #include <QTextBoundaryFinder>
 
 #include <algorithm>
 #include <cmath>
+
+namespace {
+/// Where a segment of that text falls into two when this part of it was said. 0 or less: nowhere.
+qsizetype placeBetweenWords(const QString &text, double part) {
+    // Lines may also break between the letters of scripts that put no blanks between words.
+    QTextBoundaryFinder words(QTextBoundaryFinder::Line, text);
+    words.setPosition(qsizetype(std::ceil(double(text.size()) * part)));
+    const qsizetype cut = words.isAtBoundary() ? words.position() : words.toNextBoundary();
+    // Who speaks stays with the words that follow. The letters stand for the pause before these.
+    for (const auto &unspoken : unspokenText().globalMatch(text))
+        if (unspoken.capturedStart() < cut && cut <= unspoken.capturedEnd() && cut < text.size())
+            return unspoken.capturedStart() > 0 ? unspoken.capturedStart() : unspoken.capturedEnd();
+    return cut;
+}
+} // namespace
+
+const QRegularExpression &unspokenText() {
+    // Up to three words, none in small letters: "He said: " is spoken.
+    static const QRegularExpression unspoken(
+        uR"(\s*\n(?:\s*(?:[^\s\p{Ll}:][^\s:]*\h+){0,2}[^\s\p{Ll}:][^\s:]*:(?:\s+|$))?)"_s,
+        QRegularExpression::UseUnicodePropertiesOption);
+    return unspoken;
+}
 
 bool isWithoutTimes(const SVTranscriptionSegment &segment) {
     constexpr double shortestWord = 0.005;
@@ -112,11 +136,8 @@ SVTranscription SVTranscription::transcriptionBySplittingAtTimestamp(double time
             split.last() = {timestamp, segment.duration - before, segment.substring};
             continue;
         }
-        // Lines may also break between the letters of scripts that put no blanks between words.
         const QString &text = segment.substring;
-        QTextBoundaryFinder words(QTextBoundaryFinder::Line, text);
-        words.setPosition(qsizetype(std::ceil(double(text.size()) * before / segment.duration)));
-        const qsizetype cut = words.isAtBoundary() ? words.position() : words.toNextBoundary();
+        const qsizetype cut = placeBetweenWords(text, before / segment.duration);
         if (cut <= 0 || cut >= text.size())
             continue;
         split.last() = {segment.timestamp, before, text.first(cut)};

@@ -2,6 +2,8 @@
 
 #include "MPEG4/MP4Subtitle.h"
 
+class QRegularExpression;
+
 /// The key under which an editor keeps the number of the segment that a piece of text comes from.
 inline const QString SVTranscriptionSegmentAttributeKey = u"KTSegment"_s;
 
@@ -11,6 +13,9 @@ using SVTranscriptionSegment = MP4SubtitleSegment;
 /// Text that was typed where nothing had been recognised stands at a moment, and no cut takes it away. Files
 /// give it a millisecond, which playing at half speed doubles.
 bool isWithoutTimes(const SVTranscriptionSegment &segment);
+/// Finds what nobody has said in a segment's text: line ends, and who speaks, where somebody has typed that
+/// behind one ("Anna: ").
+const QRegularExpression &unspokenText();
 
 /// A transcript: segments in the order of time. Operations answer new ones. A default-made one is null: no
 /// transcript; as an argument it counts as an empty one.

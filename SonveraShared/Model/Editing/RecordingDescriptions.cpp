@@ -16,6 +16,18 @@
 
 namespace {
 
+/// A line end between two segments may belong to either. Here it's the second one's, like who speaks there.
+QList<SVTranscriptionSegment> withLineEndsInFront(QList<SVTranscriptionSegment> words) {
+    for (qsizetype index = 1; index < words.size(); ++index) {
+        SVTranscriptionSegment &former = words[index - 1], &word = words[index];
+        if (word.substring.isEmpty() || isWithoutTimes(former) || isWithoutTimes(word))
+            continue;
+        for (; former.substring.endsWith(u'\n'); former.substring.chop(1))
+            word.substring.prepend(u'\n');
+    }
+    return words;
+}
+
 /// Bookmarks and words of memos, each read once: a memo may be there in thousands of pieces.
 class NotesOfMemos {
 public:
@@ -28,7 +40,7 @@ public:
     const QList<SVTranscriptionSegment> &wordsOf(const Recording::Pointer &recording) {
         auto &known = m_words[recording];
         if (!known)
-            known = recording->transcription().segments();
+            known = withLineEndsInFront(recording->transcription().segments());
         return *known;
     }
     qint64 originOf(const Recording::Pointer &recording) const {
@@ -37,7 +49,7 @@ public:
     /// These notes count, whatever the memo has by now.
     void set(const Recording::Pointer &recording, const MemoNotes &notes) {
         m_bookmarks.insert(recording, bookmarkListOf(notes.bookmarks)->bookmarks());
-        m_words.insert(recording, notes.words.segments());
+        m_words.insert(recording, withLineEndsInFront(notes.words.segments()));
         m_origins.insert(recording, notes.origin);
     }
 
@@ -133,6 +145,12 @@ public:
         return edge == Edge::Start ? starts.first() < range.from && !isAmong(ends, range.from)
                                    : ends.last() > end && !isAmong(starts, end);
     }
+    /// Where the kept part before it ends.
+    double endBefore(const MemoRange &range) const {
+        const auto ends = m_edges.value(range.memo).ends;
+        const auto next = std::ranges::lower_bound(ends, range.from);
+        return next == ends.begin() ? range.from : next[-1];
+    }
 
 private:
     struct Edges {
@@ -148,7 +166,8 @@ private:
 };
 
 QString withoutWordAt(Edge edge, const QString &text) {
-    static const QRegularExpression first(u"^\\S+\\s+"_s), last(u"\\s+\\S+$"_s);
+    // Line ends stay.
+    static const QRegularExpression first(uR"(^\S+(?:\h*(?=\n)|\h+))"_s), last(uR"((?:(?<=\n)|\h+)\S+$)"_s);
     const QString words = text.trimmed();
     const QString rest = QString(words).remove(edge == Edge::Start ? first : last);
     if (rest != words)
@@ -161,22 +180,47 @@ QString withoutWordAt(Edge edge, const QString &text) {
     return words.first(std::max<qsizetype>(letters.toPreviousBoundary(), 0));
 }
 
+bool isSpoken(const SVTranscriptionSegment &word) {
+    return !QString(word.substring).remove(unspokenText()).isEmpty();
+}
+
 /// Without the word beside a part that was cut out there, such as a name. When each word was said is
 /// estimated, so this one may be the name.
 SVTranscription withoutWordAt(Edge edge, const SVTranscription &piece, double length) {
     constexpr double farthest = 0.1;
-    if (piece.isEmpty())
-        return piece;
     QList<SVTranscriptionSegment> words = piece.segments();
-    const auto isText = [](const SVTranscriptionSegment &word) { return !word.substring.isEmpty(); };
-    const auto word = edge == Edge::Start ? std::ranges::find_if(words, isText)
-                                          : std::find_if(words.rbegin(), words.rend(), isText).base() - 1;
+    if (std::ranges::none_of(words, isSpoken))
+        return piece;
+    const auto word = edge == Edge::Start ? std::ranges::find_if(words, isSpoken)
+                                          : std::find_if(words.rbegin(), words.rend(), isSpoken).base() - 1;
     if (edge == Edge::Start ? word->timestamp > farthest
                             : word->timestamp + word->duration < length - farthest)
         return piece;
-    word->substring = withoutWordAt(edge, word->substring);
+    const QString text = word->substring;
+    qsizetype begin = 0, end = text.size();
+    for (const auto &unspoken : unspokenText().globalMatch(text)) {
+        if (unspoken.capturedStart() == 0)
+            begin = unspoken.capturedEnd();
+        else if (unspoken.capturedEnd() == text.size())
+            end = unspoken.capturedStart();
+    }
+    word->substring =
+        text.first(begin) + withoutWordAt(edge, text.sliced(begin, end - begin)) + text.sliced(end);
     if (word->substring.isEmpty())
         words.erase(word);
+    return SVTranscription(words);
+}
+
+/// With the beginning of their line, such as who speaks, when that was cut out with the words before.
+SVTranscription withLineBegunIn(const SVTranscription &cut, const SVTranscription &piece) {
+    QString line;
+    for (const SVTranscriptionSegment &word : cut.segments())
+        for (const auto &unspoken : unspokenText().globalMatch(word.substring))
+            line = unspoken.captured();
+    QList<SVTranscriptionSegment> words = piece.segments();
+    const auto first = std::ranges::find_if(words, isSpoken);
+    if (first != words.end() && unspokenText().match(first->substring).capturedStart() != 0)
+        first->substring.prepend(line);
     return SVTranscription(words);
 }
 
@@ -190,19 +234,23 @@ SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackR
     for (qsizetype index = 0; index < ranges.size(); ++index) {
         const MemoRange &range = ranges[index];
         const double position = range.from, length = lengthOf(range);
-        QList<SVTranscriptionSegment> heard;
-        for (const SVTranscriptionSegment &word : notes.wordsOf(range.memo))
-            if (!isWithoutTimes(word) && word.timestamp < position + length &&
-                word.timestamp + word.duration >= position)
-                heard.append(word);
-        SVTranscription words = SVTranscription(heard)
-                                    .transcriptionBySplittingAtTimestamp(position)
-                                    .transcriptionBySplittingAtTimestamp(position + length)
-                                    .subtranscriptionToTimestamp(position + length)
-                                    .subtranscriptionFromTimestamp(position);
+        const auto heardIn = [&](double from, double end) {
+            QList<SVTranscriptionSegment> heard;
+            for (const SVTranscriptionSegment &word : notes.wordsOf(range.memo))
+                if (!isWithoutTimes(word) && word.timestamp < end && word.timestamp + word.duration >= from)
+                    heard.append(word);
+            return SVTranscription(heard)
+                .transcriptionBySplittingAtTimestamp(from)
+                .transcriptionBySplittingAtTimestamp(end)
+                .subtranscriptionToTimestamp(end)
+                .subtranscriptionFromTimestamp(from);
+        };
+        SVTranscription words = heardIn(position, position + length);
         for (const Edge edge : {Edge::Start, Edge::End})
             if (cuts.isAt(edge, range))
                 words = withoutWordAt(edge, words, length);
+        if (cuts.isAt(Edge::Start, range))
+            words = withLineBegunIn(heardIn(cuts.endBefore(range), position), words);
         const SVTranscription piece =
             SVTranscription(texts.value(index)).transcriptionByMergingTranscription(words);
         if (!piece.isEmpty()) {

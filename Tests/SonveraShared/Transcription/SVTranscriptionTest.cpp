@@ -43,6 +43,8 @@ TEST(SVTranscriptionTest, SplitsWhatIsBeingSpoken) {
         {"at its beginning", "one two six", 2, "2+4 one two six"},
         {"at its end", "one two six", 6, "2+4 one two six"},
         {"without blanks", u"今日は天気"_s, 3, u"2+1 今日|3+3 は天気"_s},
+        {"before who speaks", "one two\nAnna: six", 3.5, "2+1.5 one two|3.5+2.5 \nAnna: six"},
+        {"soon after who speaks", "\nAnna: six", 2.25, "2+0.25 \nAnna: |2.25+3.75 six"},
         {"without text", "", 3, "2+4 "},
     };
     for (const auto &[name, text, timestamp, expected] : cases)

@@ -423,6 +423,16 @@ TEST(HeardWords, BesideAPartThatWasCutOutGoWithIt) {
             u"Well, I’m live here"_s},
         {"without blanks", {{0, 4.5, u"我叫安"_s}, {5.5, 2, u"娜住"_s}}, u"我叫 住"_s},
         {"pauses", {{3, 1, u"before"_s}, {6, 1, u"behind"_s}}, u"before behind"_s},
+        {"who speaks", {{0, 3.5, u"Who are you?"_s}, {3.5, 6, u"\nAnna: I’m Maria and I was born here"_s}},
+            u"Who are you?\nAnna: I was born here"_s},
+        {"who speaks, behind another segment's line end",
+            {{0, 4.4, u"Who are you?\n"_s}, {4.52, 4, u"Anna: Maria and I live here"_s}},
+            u"Who are\nAnna: and I live here"_s},
+        {"who speaks, inside", {{0, 8, u"Who are you?\nAnna: Maria and I live here"_s}},
+            u"Who are you?\nAnna: live here"_s},
+        {"the name itself, with a colon",
+            {{0, 4.5, u"This is"_s}, {4.52, 4, u"Maria Huber: she lives here"_s}}, u"This lives here"_s},
+        {"what is spoken, with a colon", {{3.9, 4, u"He said: Maria Huber came"_s}}, u"He came"_s},
     };
     const auto memo = make<Recording>(), beep = make<Recording>();
     memo->setDuration(10);
