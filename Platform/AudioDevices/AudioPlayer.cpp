@@ -33,16 +33,14 @@ struct AudioPlayer::Item : SpeedSource {
 /// Keeps the ring of an output filled, from a thread that may wait for the disk.
 class AudioPlayer::Feed : public std::enable_shared_from_this<Feed> {
 public:
-    struct Levels {
-        std::array<float, LevelMeter::MaximumChannels> average, peak;
-    };
+    using Levels = LevelMeter::Levels;
 
     Feed(std::shared_ptr<Item> source, qint64 position)
         : m_source(std::move(source))
         , m_ring(std::make_shared<SampleRing>(m_source->format(),
               std::max(PortionFrames, qint64(m_source->format().sampleRate * BufferedSeconds))))
         , m_start(position)
-        , m_marks{{0, position, levels()}} {}
+        , m_marks{{0, position, {}}} {}
 
     /// Where the disk hangs, the thread ends by itself later, and lets go of the source then.
     void end() {
@@ -108,15 +106,6 @@ private:
         Levels levels;
     };
 
-    Levels levels() const {
-        Levels levels;
-        for (int channel = 0; channel < LevelMeter::MaximumChannels; ++channel) {
-            levels.average[size_t(channel)] = m_meter.averagePower(channel);
-            levels.peak[size_t(channel)] = m_meter.peakPower(channel);
-        }
-        return levels;
-    }
-
     /// With the mutex taken.
     qint64 positionAt(double frame) const {
         // The last mark is the end of what is in the ring.
@@ -172,9 +161,9 @@ private:
             Error error;
             const qint64 frames = m_source->read(portion.samples(), PortionFrames, &error);
             if (frames > 0) {
-                m_meter.measure(portion.samples(), frames, portion.format());
+                const Levels &levels = m_meter.measure(portion.samples(), frames, portion.format());
                 const std::lock_guard lock(m_mutex);
-                m_marks.push_back({m_ring->framesWritten() + frames, m_source->position(), levels()});
+                m_marks.push_back({m_ring->framesWritten() + frames, m_source->position(), levels});
             }
             if (frames > 0)
                 m_ring->write(portion.samples(), frames);

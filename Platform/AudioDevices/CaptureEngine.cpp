@@ -1,12 +1,13 @@
 #include "Platform/AudioDevices/CaptureEngine.h"
 #include "Platform/AudioDevices/LevelMeter.h"
-#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Exception.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Thread.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <deque>
 #include <thread>
 
@@ -16,10 +17,58 @@ namespace {
 /// The disk may be this slow before sound is lost.
 constexpr int BufferedSeconds = 10;
 constexpr double MonitorSeconds = 0.3;
+/// How long each level is shown.
+constexpr double LevelSeconds = 1.0 / 30;
+/// Sound may come unevenly, or from a faster clock.
+constexpr double MostLevelDelay = 0.07;
 
 QString uidOf(const QList<AudioPort> &ports) {
     return ports.isEmpty() ? QString() : ports.first().uid;
 }
+
+/// Sound comes in large pieces: how loud their parts are is shown one after the other.
+class LevelRow {
+public:
+    void measure(const float *samples, qint64 frames, AudioFormat format) {
+        const double now = MainLoop::shared().uptime();
+        const std::lock_guard lock(m_mutex);
+        m_end = std::clamp(m_end, now, now + MostLevelDelay);
+        for (qint64 part = 0; frames > 0; frames -= part, samples += part * format.channels) {
+            part = std::min(frames, std::max<qint64>(std::llround(LevelSeconds * format.sampleRate), 1));
+            m_row.push_back({m_end, m_meter.measure(samples, part, format)});
+            m_end += double(part) / format.sampleRate;
+        }
+        dropFormer(now);
+    }
+
+    float now(std::array<float, LevelMeter::MaximumChannels> LevelMeter::Levels::*kind, int channel) {
+        const std::lock_guard lock(m_mutex);
+        dropFormer(MainLoop::shared().uptime());
+        return m_row.empty() ? LevelMeter::Silence : (m_row.front().levels.*kind).at(size_t(channel));
+    }
+
+    void reset() {
+        const std::lock_guard lock(m_mutex);
+        m_meter.reset();
+        m_row.clear();
+    }
+
+private:
+    struct Part {
+        double shownFrom;
+        LevelMeter::Levels levels;
+    };
+
+    void dropFormer(double now) {
+        while (m_row.size() > 1 && m_row[1].shownFrom <= now)
+            m_row.pop_front();
+    }
+
+    std::mutex m_mutex;
+    LevelMeter m_meter;
+    std::deque<Part> m_row;
+    double m_end = 0;
+};
 } // namespace
 
 /// What the engine's thread hands the sound to; the main thread changes it under the mutex.
@@ -27,7 +76,7 @@ struct CaptureEngine::Sinks {
     void take(const float *samples, qint64 frames, AudioFormat format) {
         const std::lock_guard lock(mutex);
         if (isMetering)
-            meter.measure(samples, frames, format);
+            levels.measure(samples, frames, format);
         if (monitor)
             monitor->write(samples, frames);
         if (!tap && leadIn <= 0)
@@ -104,7 +153,7 @@ struct CaptureEngine::Sinks {
     double leadIn = 0, secondsKept = 0;
     std::shared_ptr<SampleRing> monitor;
     bool isMetering = false;
-    LevelMeter meter;
+    LevelRow levels;
 };
 
 /// One stretch of capturing, from a start to the pause or change that ends it.
@@ -179,7 +228,6 @@ void CaptureEngine::init(const std::shared_ptr<AudioSession> &session) {
     m_session = session;
     m_routeChanges = NotificationCenter::defaultCenter().addObserver(
         AudioSession::RouteChangeNotification, [this](const Notification &) { noteChange(); }, session);
-    m_lifecycle = AppLifecycle::shared()->observe(u"state"_s, [this](const Change &) { choosePromptness(); });
 }
 
 AudioFormat CaptureEngine::inputFormat() const {
@@ -208,7 +256,6 @@ bool CaptureEngine::start(Error *error) {
             *m_session, [this](const Error &reason) { noteFailure(reason); }, error))
         return false;
     m_run = std::move(run);
-    choosePromptness();
     if (m_isMonitoring && !openMonitor(error)) {
         stop();
         return false;
@@ -232,7 +279,7 @@ void CaptureEngine::stop() {
     m_monitor.reset();
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor.reset();
-    m_sinks->meter.reset();
+    m_sinks->levels.reset();
 }
 
 bool CaptureEngine::isRunning() const {
@@ -265,15 +312,15 @@ void CaptureEngine::setLeadIn(double seconds) {
 void CaptureEngine::setMeteringEnabled(bool enabled) {
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->isMetering = enabled;
-    m_sinks->meter.reset();
+    m_sinks->levels.reset();
 }
 
 float CaptureEngine::averagePower(int channel) const {
-    return m_sinks->meter.averagePower(channel);
+    return m_sinks->levels.now(&LevelMeter::Levels::average, channel);
 }
 
 float CaptureEngine::peakPower(int channel) const {
-    return m_sinks->meter.peakPower(channel);
+    return m_sinks->levels.now(&LevelMeter::Levels::peak, channel);
 }
 
 bool CaptureEngine::setMonitoringEnabled(bool enabled, Error *error) {
@@ -284,15 +331,10 @@ bool CaptureEngine::setMonitoringEnabled(bool enabled, Error *error) {
     return true;
 }
 
-/// Levels are seen, too.
-void CaptureEngine::choosePromptness() {
-    if (m_run)
-        m_run->setPrompt(m_monitor || AppLifecycle::shared()->state() == AppLifecycle::State::Active);
-}
-
 void CaptureEngine::closeMonitor() {
     m_monitor.reset();
-    choosePromptness();
+    if (m_run)
+        m_run->setPrompt(false);
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor.reset();
 }
@@ -306,7 +348,7 @@ bool CaptureEngine::openMonitor(Error *error) {
         m_session->open({Direction::Output, ring, [this](const Error &) { closeMonitor(); }, true}, error);
     if (!m_monitor)
         return false;
-    choosePromptness();
+    m_run->setPrompt(true);
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor = std::move(ring);
     return true;

@@ -55,7 +55,6 @@ private:
     void stop();
     bool openMonitor(Error *error);
     void closeMonitor();
-    void choosePromptness();
     void noteChange();
     void tellChange();
     void noteFailure(const Error &error);
@@ -70,5 +69,5 @@ private:
     bool m_awaitsInput = false;
     std::function<void()> m_configurationChanged;
     std::function<void(const Error &)> m_failed;
-    Observation m_routeChanges, m_lifecycle;
+    Observation m_routeChanges;
 };

@@ -12,15 +12,17 @@ float decibels(double power) {
 }
 } // namespace
 
-void LevelMeter::reset() {
-    m_power.fill(0);
-    for (auto *levels : {&m_average, &m_peak}) {
-        for (std::atomic<float> &level : *levels)
-            level = Silence;
-    }
+LevelMeter::Levels::Levels() {
+    average.fill(Silence);
+    peak.fill(Silence);
 }
 
-void LevelMeter::measure(const float *samples, qint64 frames, AudioFormat format) {
+void LevelMeter::reset() {
+    m_power.fill(0);
+    m_levels = {};
+}
+
+const LevelMeter::Levels &LevelMeter::measure(const float *samples, qint64 frames, AudioFormat format) {
     const double seconds = double(frames) / format.sampleRate;
     const double kept = std::exp(-seconds / AverageSeconds);
     for (int channel = 0; channel < std::min(format.channels, MaximumChannels); ++channel) {
@@ -32,8 +34,9 @@ void LevelMeter::measure(const float *samples, qint64 frames, AudioFormat format
             peak = std::max(peak, sample * sample);
         }
         m_power[index] = m_power[index] * kept + sum / double(std::max<qint64>(frames, 1)) * (1 - kept);
-        m_average[index] = decibels(m_power[index]);
-        const double fallen = m_peak[index] - PeakFallDecibelsPerSecond * seconds;
-        m_peak[index] = std::max({decibels(peak), float(fallen), Silence});
+        m_levels.average[index] = decibels(m_power[index]);
+        const double fallen = m_levels.peak[index] - PeakFallDecibelsPerSecond * seconds;
+        m_levels.peak[index] = std::max({decibels(peak), float(fallen), Silence});
     }
+    return m_levels;
 }

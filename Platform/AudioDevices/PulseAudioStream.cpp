@@ -7,7 +7,7 @@
 using Direction = AudioDevices::Direction;
 
 namespace {
-/// How much sound comes at once: usually, while somebody sees or hears it, and at the end.
+/// How much sound comes at once: usually, while somebody listens in, and at the end.
 constexpr double CaptureSeconds = 0.1, PromptSeconds = 1.0 / 30, LastSeconds = 0.02;
 constexpr double MostSecondsForTheRest = 0.15;
 constexpr double RetrySeconds = 0.005;
@@ -82,7 +82,7 @@ bool PulseAudioStream::connect(const PulseAudioPort &place, Error *error) {
                      PA_STREAM_DONT_MOVE;
     int result = 0;
     if (isInput) {
-        buffer.fragsize = uint32_t(PromptSeconds * format.sampleRate) * uint32_t(frameSize());
+        buffer.fragsize = uint32_t(CaptureSeconds * format.sampleRate) * uint32_t(frameSize());
         // Of many microphones, the first ones count; the two of a pair are mixed.
         if (device.channels.channels > 2)
             flags |= PA_STREAM_NO_REMAP_CHANNELS;
@@ -226,8 +226,8 @@ void PulseAudioStream::followState() {
         forget(pa_stream_proplist_update(m_stream, PA_UPDATE_MERGE, properties, nullptr, nullptr));
         pa_proplist_free(properties);
     }
-    if (m_direction == Direction::Input && !m_isPrompt)
-        askForPieces(CaptureSeconds);
+    if (m_isPrompt)
+        askForPieces(PromptSeconds);
     if (state != PA_STREAM_FAILED && state != PA_STREAM_TERMINATED)
         return;
     // Who then looks for another port finds those that are left.

@@ -26,7 +26,7 @@ private:
     const std::shared_ptr<PulseAudioServer> m_server;
     const AudioDevices::Direction m_direction;
     const bool m_isMonitor;
-    bool m_isPrompt = true;
+    bool m_isPrompt = false;
     /// When it came.
     pa_usec_t m_lastPiece = 0;
     const std::shared_ptr<SampleRing> m_ring;

@@ -16,7 +16,7 @@ constexpr double ListeningInterval = 1.0 / 30, CountingInterval = 0.1;
 constexpr double EachSound = -1;
 constexpr double MostSecondsOfSilence = 10;
 /// A word is well under way when it's loud enough.
-constexpr double LeadIn = 0.5;
+constexpr double LeadIn = 0.6;
 /// What comes while the memo is still being made ready isn't lost.
 constexpr double LongestLeadIn = 10;
 } // namespace
