@@ -136,6 +136,7 @@ public:
     void stopListening();
     /// How much of that it is, in seconds.
     void setLeadIn(double seconds) { m_recorder->setLeadIn(seconds); }
+    int inputNumberOfChannels() const { return m_recorder->inputNumberOfChannels(); }
     // Levels of the input in decibels, as of the last update.
     void updateMeters() { m_recorder->updateMeters(); }
     float peakPowerForChannel(unsigned channel) const { return m_recorder->peakPowerForChannel(channel); }

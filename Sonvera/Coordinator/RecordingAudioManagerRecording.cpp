@@ -410,10 +410,12 @@ void RecordingAudioManager::recorderDurationDidChange() {
     m_lastTold = now;
     m_recorder->updateMeters();
     const double loudness = std::pow(10, m_recorder->averagePowerForChannel(0) / 20);
-    const double loudest = m_recording->volume();
+    const double loudest = m_recording->volume(), former = m_recording->duration();
     m_recording->takeDidGrow(duration(), loudness > std::max(loudest, Faintest) ? loudness : loudest);
     tellPosition();
-    updateNowPlayingInfo();
+    // That is told in whole seconds.
+    if (std::floor(duration()) != std::floor(former))
+        updateNowPlayingInfo();
 }
 
 bool RecordingAudioManager::canRecord() const {

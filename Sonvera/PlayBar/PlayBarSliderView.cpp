@@ -5,6 +5,8 @@
 
 #include <QApplication>
 
+#include <cmath>
+
 namespace {
 constexpr unsigned ElapsedLabel = SliderLabelValue | SliderLabelLeading | SliderLabelBeside;
 constexpr double KeyboardStep = 5;
@@ -65,12 +67,16 @@ void PlayBarSliderView::showState() {
 
 void PlayBarSliderView::showPosition() {
     const double position = m_coordinator->position(), length = std::max(m_coordinator->duration(), position);
+    const bool isTaking = m_coordinator->isTaking();
+    // Where a recording grows at its end, only the seconds are seen to change.
+    if (isTaking && !isMovable() && position == length && value() == maximumValue() &&
+        std::floor(position) == std::floor(value()))
+        return;
     if (length != maximumValue()) {
         setRange(0, length);
         placeSwitch();
     }
     setValue(position);
-    const bool isTaking = m_coordinator->isTaking();
     if (isMovable() == isTaking) {
         setMovable(!isTaking);
         setColor(isTaking ? Theme::Color::Record : Theme::Color::Accent);

@@ -7,7 +7,6 @@
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/Format.h"
-#include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/MeterTable.h"
 
 #include <QStyle>
@@ -160,7 +159,7 @@ LevelMeters::Source LevelMeters::sourceOf(const RecordingAudioManager::Pointer &
     return [coordinator] {
         coordinator->updateMeters();
         // What a microphone with fewer channels hears is recorded into all of the memo's.
-        const int heard = AudioSessionManager::sharedAudioSessionManager()->channelsCount();
+        const int heard = coordinator->inputNumberOfChannels();
         QList<Level> levels;
         for (unsigned channel = 0; channel < coordinator->numberOfChannels(); ++channel) {
             const unsigned source = std::min(channel, unsigned(std::max(heard, 1) - 1));

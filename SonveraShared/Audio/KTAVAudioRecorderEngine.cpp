@@ -299,6 +299,9 @@ bool KTAVAudioRecorder::activateMonitoringDestination(Error *error) {
 }
 
 int KTAVAudioRecorder::inputNumberOfChannels() const {
+    // Asked at every level that is shown.
+    if (m_engine->isRunning())
+        return m_engine->inputFormat().channels;
     if (const int channels = m_session->inputNumberOfChannels())
         return channels;
     const AudioRoute route = m_session->routeWith(AudioCategory::Record, m_session->categoryOptions());
