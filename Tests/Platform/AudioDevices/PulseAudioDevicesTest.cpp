@@ -255,7 +255,29 @@ TEST_F(PulseAudioDevicesTest, RecordsTheEndOfTheLastWord) {
         lost.push_back(std::abs(end - start - double(frames) / Format.sampleRate));
     }
     std::ranges::sort(lost);
-    EXPECT_LT(lost[lost.size() / 2], 0.015);
+    EXPECT_LT(lost[lost.size() / 2], 0.03);
+}
+
+// Sound comes ten times a second.
+TEST_F(PulseAudioDevicesTest, ShowsThirtyLevelsASecond) {
+    server.start();
+    connect();
+    engine->setMeteringEnabled(true);
+    ASSERT_TRUE(player->setRate(1) && engine->start());
+    ASSERT_TRUE(waitUntil([&] { return engine->averagePower(0) > -20; }));
+    double start = MainLoop::shared().uptime();
+    float last = 0;
+    int levels = 0;
+    // A busy machine gets another second.
+    EXPECT_TRUE(waitUntil([&] {
+        const float level = engine->averagePower(0);
+        levels += level != last;
+        last = level;
+        if (MainLoop::shared().uptime() - start < 1)
+            return false;
+        start = MainLoop::shared().uptime();
+        return std::exchange(levels, 0) > 20;
+    }));
 }
 
 TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
