@@ -112,7 +112,7 @@ TEST_F(SearchTest, TheDesktopFindsMemosWhileSonveraHasThemOpen) {
     add(u"Lecture"_s, Date(3), {}, {}, u"Noon break"_s);
     add(u"会議のメモ"_s, Date(0));
     const std::pair<QStringList, QStringList> cases[] = {
-        {{u"cafe"_s}, {u"Café"_s}},
+        {{u"cafe"_s}, {u"Meeting"_s, u"Café"_s}},
         {{u"CAFÉ"_s}, {u"Meeting"_s, u"Café"_s}},
         {{u"noon"_s}, {u"Lecture"_s, u"Meeting"_s}},
         {{u"noon"_s, u"meet"_s}, {u"Meeting"_s}},

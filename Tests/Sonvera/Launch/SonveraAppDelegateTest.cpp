@@ -261,6 +261,7 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_EQ(memo->title(), u"Entered"_s);
     // Nor does the window hang while something holds up the database.
     ASSERT_TRUE(execute("DROP TRIGGER full; BEGIN EXCLUSIVE"));
+    field->setText(u"Entered anew"_s);
     bool isAlive = false;
     QTimer::singleShot(200, [&] { isAlive = true; });
     EXPECT_FALSE(window.close());
