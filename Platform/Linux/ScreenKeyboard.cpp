@@ -1,5 +1,6 @@
 #include "Platform/Linux/ScreenKeyboard.h"
 
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Linux/DBusSignal.h"
 
 #include <QApplication>
@@ -29,22 +30,34 @@ void setVisible(bool isVisible) {
             {isVisible});
 }
 
-/// The user may have hidden it, while the text kept the focus.
 class TapWatch : public QObject {
 public:
     using QObject::QObject;
+
+    void follow(bool isText) {
+        // What a finger is about to press would move away from under it.
+        m_hidesAfterPress = !isText && m_isPressed && QApplication::activeWindow();
+        if (!m_hidesAfterPress)
+            setVisible(isText);
+    }
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override {
         if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonRelease)
             return false;
         const QPointF place = static_cast<QMouseEvent *>(event)->globalPosition();
-        if (event->type() == QEvent::MouseButtonPress) {
+        m_isPressed = event->type() == QEvent::MouseButtonPress;
+        if (m_isPressed) {
             m_pressed = place;
             return false;
         }
+        if (std::exchange(m_hidesAfterPress, false))
+            MainLoop::shared().post([] {
+                if (!isText(QApplication::focusWidget()))
+                    setVisible(false);
+            });
+        // The user may have hidden it, while the text kept the focus. A finger that scrolls only reads.
         const QWidget *focused = QApplication::focusWidget();
-        // A finger that scrolls only reads.
         const bool isTap = (place - m_pressed).manhattanLength() < QApplication::startDragDistance();
         if (isTap && isText(focused) && watched->isWidgetType() &&
             (watched == focused || focused->isAncestorOf(static_cast<QWidget *>(watched))))
@@ -54,15 +67,18 @@ protected:
 
 private:
     QPointF m_pressed;
+    bool m_isPressed = false, m_hidesAfterPress = false;
 };
 } // namespace
 
 void ScreenKeyboard::follow() {
     if (!QGuiApplication::platformName().startsWith(u"wayland"))
         return;
-    QObject::connect(qApp, &QApplication::focusChanged, qApp, [](const QWidget *before, const QWidget *now) {
-        if (isText(now) != isText(before))
-            setVisible(isText(now));
-    });
-    qApp->installEventFilter(new TapWatch(qApp));
+    auto *watch = new TapWatch(qApp);
+    QObject::connect(
+        qApp, &QApplication::focusChanged, watch, [watch](const QWidget *before, const QWidget *now) {
+            if (isText(now) != isText(before))
+                watch->follow(isText(now));
+        });
+    qApp->installEventFilter(watch);
 }
