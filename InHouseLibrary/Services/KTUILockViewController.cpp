@@ -272,10 +272,12 @@ void Lock::checkCode(const QString &code) {
     m_isWorking = true;
     if (!KTNSLockCodesManager::isSecretKnown())
         lockView()->setComment(interfaceText("LockWaitsForKeyring"));
+    leaveKeyboardToKeyring();
     KTNSLockCodesManager::withSecret(KTNSLockCodesManager::Needs::ExistingSecret,
         whileAlive(this, [round = m_round, stored, code](Lock &self, const Error &error) {
             if (self.m_round != round)
                 return;
+            self.activateFirstResponder();
             if (error)
                 self.showProblem(error);
             else
@@ -297,10 +299,12 @@ void Lock::codeWasChecked(bool isRight, const QString &code) {
 
 void Lock::setNewCode(const QString &code) {
     m_isWorking = true;
+    leaveKeyboardToKeyring();
     KTNSLockCodesManager::withSecret(KTNSLockCodesManager::Needs::AnySecret,
         whileAlive(this, [round = m_round, code](Lock &self, const Error &error) {
             if (self.m_round != round)
                 return;
+            self.activateFirstResponder();
             // Without the secret, that would ask for the keyring again, and the window would wait for it.
             const QString value = error ? QString() : KTNSLockCodesManager::secureChecksumForString(code);
             // Without a checksum, the code would be stored as none.
@@ -393,6 +397,13 @@ void Lock::leave() {
 
 void Lock::activateFirstResponder() {
     lockView()->field()->setFocus(Qt::OtherFocusReason);
+}
+
+/// It may ask for its own password. What is on a phone's screen closes with the text that it is for, also
+/// when the desktop has opened it anew.
+void Lock::leaveKeyboardToKeyring() {
+    if (!KTNSLockCodesManager::isSecretKnown())
+        lockView()->field()->clearFocus();
 }
 
 void Lock::activateComplexPassword() {

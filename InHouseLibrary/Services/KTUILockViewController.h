@@ -118,6 +118,7 @@ private:
     void succeed(InputType inputType, const QString &code);
     void leave();
     void activateFirstResponder();
+    void leaveKeyboardToKeyring();
     void activateComplexPassword();
     void showBiometricsAuthenticationIfNeeded();
     void biometricsDidEnd(bool isSuccess);
