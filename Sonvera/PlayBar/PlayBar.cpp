@@ -222,6 +222,11 @@ void PlayBar::resizeEvent(QResizeEvent *) {
     layOut();
 }
 
+/// The window has another height, as when a phone's keyboard comes or goes.
+void PlayBar::moveEvent(QMoveEvent *) {
+    layOut();
+}
+
 void PlayBar::place(QWidget *widget, const QRect &rect) {
     widget->setGeometry(QStyle::visualRect(layoutDirection(), this->rect(), rect));
 }

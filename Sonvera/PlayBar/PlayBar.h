@@ -31,6 +31,7 @@ public:
 protected:
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    void moveEvent(QMoveEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
 
@@ -42,7 +43,7 @@ private:
         Wide,   ///< One row.
     };
     Form formFor(int width) const;
-    /// Not while a phone's keyboard takes half of the screen: the bar is closed then, and open again after it.
+    /// Not while a phone's keyboard takes half of the screen: the bar is closed until it has gone.
     bool mayOpen() const;
     double openness() const { return mayOpen() ? m_openness : 0; }
     void followList();

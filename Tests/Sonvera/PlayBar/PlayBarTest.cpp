@@ -244,6 +244,14 @@ TEST_F(PlayBarTest, LeavesRoomForTheScreenAboveIt) {
         EXPECT_EQ(fits() > 111, height == 800);
         EXPECT_EQ(control("Add bookmark") != nullptr, height == 800);
     }
+    // Nor can it be opened there.
+    find<PlayBar>()->setOpen(false, false);
+    for (const int height : {440, 800}) {
+        hands.window->resize(390, height);
+        settle();
+        EXPECT_EQ(control("More controls") != nullptr, height == 800);
+    }
+    find<PlayBar>()->setOpen(true, false);
     setDeviceIdiom(DeviceIdiom::Pad);
     // A phone that lies on its side has room for what is needed most, and none above its keyboard.
     hands.window->resize(720, 330);
