@@ -69,7 +69,7 @@ void PlayBarSliderView::showPosition() {
     const double position = m_coordinator->position(), length = std::max(m_coordinator->duration(), position);
     const bool isTaking = m_coordinator->isTaking();
     // Where a recording grows at its end, only the seconds are seen to change.
-    if (isTaking && !isMovable() && position == length && value() == maximumValue() &&
+    if (isTaking && !isMovable() && position == length && value() > 0 && value() == maximumValue() &&
         std::floor(position) == std::floor(value()))
         return;
     if (length != maximumValue()) {
