@@ -8,6 +8,8 @@
 namespace {
 /// Whoever chooses so near to an end means the end.
 constexpr double AtEnd = 0.1;
+/// Bookmarks, and the end that stands for the last one, are told in milliseconds.
+constexpr double Nothing = 0.001;
 constexpr double CompressionFactor = 10;
 } // namespace
 
@@ -19,7 +21,8 @@ Conversion::Part Conversion::partOf(const Recording &memo) const {
     // No splinter stays before what is left out.
     if (chosen.isExcluded && chosen.start < AtEnd)
         chosen.start = 0;
-    chosen.end = std::max(chosen.start, chosen.end);
+    if (chosen.end - chosen.start < Nothing)
+        chosen.end = chosen.start;
     return chosen;
 }
 

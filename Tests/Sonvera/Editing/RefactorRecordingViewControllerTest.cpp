@@ -278,7 +278,7 @@ TEST_F(RefactorRecordingTest, RefusesWhatWouldLeaveNothing) {
         double start, end;
         bool isExcluded, leavesSound;
     } cases[] = {{0, 8, false, true}, {0, 8, true, false}, {0, 7.95, true, false}, {0, 7.5, true, true},
-        {3, 3, false, false}, {3, 3, true, true}};
+        {3, 3, false, false}, {3, 3, true, true}, {7.9996, 8, false, false}};
     for (const auto &[start, end, isExcluded, leavesSound] : cases) {
         select(0, 8, false);
         select(start, end, isExcluded);
