@@ -305,7 +305,8 @@ void KTUIMessageViewController::setCurrentMessageIdentifier(qint64 identifier, b
 
 void KTUIMessageViewController::focusFirstAnswer(Qt::FocusReason reason) {
     auto *view = m_pages->current;
-    (view->cancelButton()->isVisible() ? view->cancelButton() : view->acceptButton())->setFocus(reason);
+    // Before the window is there, none is visible yet.
+    (view->cancelButton()->isHidden() ? view->acceptButton() : view->cancelButton())->setFocus(reason);
 }
 
 void KTUIMessageViewController::willShowMessageWithIdentifier(qint64 identifier) {
