@@ -76,8 +76,8 @@ void Selector::sendToApp() {
                     localizedText(u"NoOpenInAlertTitle"_s), localizedText(u"NoOpenInAlertMsg"_s))
                     ->tryPresentInKeyWindow();
         };
-        // Several lie beside each other, for the user to take from there.
-        if (copies.paths.size() == 1)
+        // Its sound comes before its texts. Several lie beside each other, for the user to take from there.
+        if (progresses.size() == 1)
             openWithOtherProgram(copies.paths.first(), completion);
         else
             showInFolder(copies.paths.first(), completion);
