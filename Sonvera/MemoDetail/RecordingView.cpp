@@ -142,6 +142,8 @@ void RecordingView::layOut() {
     m_title->setGeometry(
         (width() - title) / 2, top + (measures.title - Theme::TouchSize) / 2, title, Theme::TouchSize);
     top += measures.title + aboveTime;
+    // In the lowest windows, only the play bar shows it.
+    m_time->setVisible(top + time <= room);
     m_time->setGeometry(left, top, readable, time);
     top += time + aboveMeters;
     // On a phone that lies on its side, only the play bar shows the level.
@@ -149,5 +151,6 @@ void RecordingView::layOut() {
     m_meters->setVisible(hasMeters);
     m_meters->setGeometry(left, top, readable, meters);
     top += hasMeters ? meters + AboveReason : -aboveMeters;
+    m_reason->setVisible(top + reasonHeight <= room);
     m_reason->setGeometry(left, top, readable, reasonHeight);
 }
