@@ -53,9 +53,7 @@ void NoticeSchedule::save() {
     Notices notices;
     {
         const std::lock_guard lock(monitor());
-        for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown)
-            if (shown->notice.staysUntilClosed)
-                notices.insert(shown.key(), shown->notice);
+        notices = standing();
         // A later one may wait already.
         notices.insert(m_waiting);
     }
@@ -101,9 +99,7 @@ void NoticeSchedule::settle() {
     std::optional<Date> next;
     {
         const std::lock_guard lock(monitor());
-        for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown)
-            if (shown->notice.staysUntilClosed)
-                together.insert(shown.key(), shown->notice);
+        together = standing();
         for (auto notice = m_waiting.cbegin(); notice != m_waiting.cend(); ++notice) {
             next = next ? std::min(*next, notice->date) : notice->date;
             if (notice->date > now)
@@ -204,6 +200,14 @@ void NoticeSchedule::hasEnded(quint32 number, DesktopNotices::End end) {
         });
     }
     update();
+}
+
+NoticeSchedule::Notices NoticeSchedule::standing() const {
+    Notices notices;
+    for (auto shown = m_shown.cbegin(); shown != m_shown.cend(); ++shown)
+        if (shown->notice.staysUntilClosed)
+            notices.insert(shown.key(), shown->notice);
+    return notices;
 }
 
 qsizetype NoticeSchedule::numberOfShown(quint32 number) const {

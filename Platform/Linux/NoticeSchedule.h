@@ -74,6 +74,8 @@ private:
     void wasShown(const Notices &notices, quint32 number);
     void hasEnded(quint32 number, DesktopNotices::End end);
     // With the monitor held.
+    /// What is shown and stays until it is closed.
+    Notices standing() const;
     /// How many notices the service's one with this number stands for.
     qsizetype numberOfShown(quint32 number) const;
     void closeUnused(quint32 number);
