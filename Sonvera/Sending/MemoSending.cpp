@@ -82,71 +82,90 @@ bool MemoSending::isSentByItself(const Recording::Pointer &memo, const QList<Pen
     return memo->downloaded() || std::ranges::any_of(pending, leadsThere);
 }
 
+namespace {
+/// What goes to one account, or in one archive.
+struct Run {
+    SendRequest request;
+    MemoSending::Memos memos;
+
+    void add(const PendingSends::Entry &entry, const std::shared_ptr<SentMemo> &item,
+        const SendDestination &destination, const KTACAccount::Pointer &account) {
+        memos << item->recording();
+        request.items << item;
+        if (memos.size() > 1)
+            return;
+        request.account = account;
+        request.destination = destination;
+        request.body = u""_s;
+        if (entry.isInArchive && !entry.name.isEmpty()) {
+            request.packedArchive = PendingSends::copyOf(entry);
+            request.archiveName = entry.name;
+        }
+    }
+};
+
+/// Memos that wait for their words let the others pass.
+void putWaitingLast(QList<PendingSends::Entry> &entries, const RecordingList &list) {
+    std::stable_partition(entries.begin(), entries.end(), [&](const PendingSends::Entry &entry) {
+        const auto memo = list.recordingForUid(entry.memo);
+        return !memo || !memo->transcriptionProgress();
+    });
+}
+
+/// An archive with memos that aren't there any more is packed anew, as if the others had changed.
+void forgetOutdatedArchives(QList<PendingSends::Entry> &entries, const RecordingList &list) {
+    QSet<QString> outdated;
+    for (const PendingSends::Entry &entry : std::as_const(entries))
+        if (entry.isInArchive && !list.recordingForUid(entry.memo))
+            outdated << entry.copyName;
+    for (PendingSends::Entry &entry : entries)
+        if (!entry.hasArrived && outdated.contains(entry.copyName))
+            entry.state.clear();
+}
+
+void refuseWithoutAccount(const PendingSends::Entry &entry, const Recording &memo,
+    const std::shared_ptr<ViewController> &controller) {
+    const auto failed = KTNSProgress::progress();
+    Selector::addUploadErrorMessageHandler(failed, memo.title(), controller);
+    failed->setProgressFailedWithError(
+        Error(CocoaErrorDomain, CocoaError::FileNoSuchFile, localizedText(u"Send-AccountGone"_s)));
+    PendingSends::remove(entry);
+}
+} // namespace
+
 void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
     const std::shared_ptr<ViewController> &controller, bool isLastAttempt) {
     QList<PendingSends::Entry> entries = PendingSends::all();
-    // Before the start's cleaning.
     for (const PendingSends::Entry &entry : std::as_const(entries))
-        PendingSends::copyOf(entry);
+        PendingSends::keepFromCleaning(entry);
+    const auto list = coordinator->recordingList();
     // Else all memos would seem to have gone.
-    if (!coordinator->recordingList()->knowsItsRecordings())
+    if (!list->knowsItsRecordings())
         return;
-    // Memos that wait for their words let the others pass.
-    std::stable_partition(entries.begin(), entries.end(), [&](const PendingSends::Entry &entry) {
-        const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
-        return !memo || !memo->transcriptionProgress();
-    });
-    struct Run {
-        SendRequest request;
-        Memos memos;
-    };
-    // Archives with memos that aren't there any more.
-    QSet<QString> outdated;
-    for (const PendingSends::Entry &entry : std::as_const(entries))
-        if (entry.isInArchive && !coordinator->recordingList()->recordingForUid(entry.memo))
-            outdated << entry.copyName;
+    putWaitingLast(entries, *list);
+    forgetOutdatedArchives(entries, *list);
     // Each archive, and all that goes to one account, as it is.
     QMap<QString, Run> runs;
-    for (PendingSends::Entry &entry : entries) {
-        if (SentMemo::isOnItsWay(entry))
-            continue;
-        // It's packed anew, as if the others had changed.
-        if (!entry.hasArrived && outdated.contains(entry.copyName))
-            entry.state.clear();
-        const SendDestination destination = Selector::destinationFromSendURLString(entry.destination);
-        const auto memo = coordinator->recordingList()->recordingForUid(entry.memo);
-        const auto account = Selector::accountForServerIdentifier(destination.addresses);
+    for (const PendingSends::Entry &entry : std::as_const(entries)) {
+        const auto memo = list->recordingForUid(entry.memo);
         // A scan may still find it.
-        if (!memo)
+        if (!memo || SentMemo::isOnItsWay(entry))
             continue;
+        const SendDestination destination = Selector::destinationFromSendURLString(entry.destination);
+        const auto account = Selector::accountForServerIdentifier(destination.addresses);
         if (!account) {
-            const auto failed = KTNSProgress::progress();
-            Selector::addUploadErrorMessageHandler(failed, memo->title(), controller);
-            failed->setProgressFailedWithError(
-                Error(CocoaErrorDomain, CocoaError::FileNoSuchFile, localizedText(u"Send-AccountGone"_s)));
-            PendingSends::remove(entry);
+            refuseWithoutAccount(entry, *memo, controller);
             continue;
         }
         // Nobody is asked for the same password over and over.
         if (isLastAttempt && !entry.toldReason.isEmpty() && account->isCredentialPending())
             continue;
         const auto item = make<SentMemo>(coordinator, memo, entry, isLastAttempt);
-        if (entry.hasArrived) {
+        if (entry.hasArrived)
             Selector::sendQueue()->async([item] { item->didSend(true, {}); });
-            continue;
-        }
-        Run &run = runs[entry.isInArchive ? entry.copyName : account->identifier()];
-        run.memos << memo;
-        run.request.items << item;
-        if (run.memos.size() > 1)
-            continue;
-        run.request.account = account;
-        run.request.destination = destination;
-        run.request.body = u""_s;
-        if (entry.isInArchive && !entry.name.isEmpty()) {
-            run.request.packedArchive = PendingSends::copyOf(entry);
-            run.request.archiveName = entry.name;
-        }
+        else
+            runs[entry.isInArchive ? entry.copyName : account->identifier()].add(
+                entry, item, destination, account);
     }
     for (const Run &run : std::as_const(runs))
         followMemos(run.memos, Selector::send(run.request, controller));

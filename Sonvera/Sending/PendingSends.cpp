@@ -76,13 +76,17 @@ void PendingSends::keepCopy(const QString &copyName) {
 }
 
 Url PendingSends::copyOf(const Entry &entry) {
-    FileManager &files = FileManager::defaultManager();
     for (const bool isKept : {true, false}) {
         const Url copy = placeOfCopy(entry.copyName, isKept);
-        if (!entry.copyName.isEmpty() && files.fileExists(copy.path()) &&
-            files.setAttributes(
-                {{FileAttribute::modificationDate, QVariant::fromValue(Date::now())}}, copy.path()))
+        if (!entry.copyName.isEmpty() && FileManager::defaultManager().fileExists(copy.path()))
             return copy;
     }
     return {};
+}
+
+void PendingSends::keepFromCleaning(const Entry &entry) {
+    // What is older than this start goes.
+    if (const Url copy = copyOf(entry))
+        FileManager::defaultManager().setAttributes(
+            {{FileAttribute::modificationDate, QVariant::fromValue(Date::now())}}, copy.path());
 }

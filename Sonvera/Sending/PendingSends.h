@@ -37,7 +37,8 @@ QList<Entry> all();
 
 /// Lets what was sent last outlive its transfer, until the next cleaning.
 void keepCopy(const QString &copyName);
-/// What an earlier run has sent, if it is still here. This start's cleaning leaves alone what was asked for
-/// before.
+/// What an earlier run has sent, if it is still here.
 Url copyOf(const Entry &entry);
+/// This start's cleaning then leaves that copy alone.
+void keepFromCleaning(const Entry &entry);
 } // namespace PendingSends
