@@ -643,10 +643,17 @@ void FileListViewController::chooseFiles(const QString &folder) {
     FileDialogs::show(dialog);
 }
 
+QList<Recording::Pointer> FileListViewController::seenSelection() const {
+    QVariantList elements = selectedElementsArray();
+    const ElementSet seen(rows().begin(), rows().end());
+    elements.removeIf([&](const QVariant &element) { return !seen.contains(element); });
+    return recordingsOf(elements);
+}
+
 void FileListViewController::copyRow(TableView *, const IndexPath &path) {
     const auto recording = objectForRow<Recording>(path);
     if (isSelecting())
-        MemoCopy::toClipboard(recordingsOf(selectedElementsArray()), m_coordinator);
+        MemoCopy::toClipboard(seenSelection(), m_coordinator);
     else if (recording)
         MemoCopy::toClipboard({recording}, m_coordinator);
 }
@@ -656,7 +663,7 @@ void FileListViewController::didPullRow(TableView *table, const IndexPath &path)
     if (!recording)
         return;
     const bool isChosen = isSelecting() && selectionContainsIndexPath(path);
-    MemoCopy::drag(isChosen ? recordingsOf(selectedElementsArray()) : QList{recording}, m_coordinator, table,
+    MemoCopy::drag(isChosen ? seenSelection() : QList{recording}, m_coordinator, table,
         table->viewport()->grab(table->rectForRow(path)));
 }
 

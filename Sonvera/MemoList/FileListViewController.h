@@ -69,6 +69,8 @@ private:
     void chooseFiles(const QString &folder);
     /// A search may hide some that were chosen before.
     qsizetype numberOfUnseen(const QVariantList &elements) const;
+    /// For what is given away without a question.
+    QList<Recording::Pointer> seenSelection() const;
     /// Asks first if the user doesn't see all that are chosen.
     void runUnlessUnseen(const QString &action, void (FileListViewController::*run)());
     void sendSelected();

@@ -598,8 +598,14 @@ TEST_F(FileListViewControllerTest, OthersGetACopy) {
     settle();
     EXPECT_EQ(alerts, QStringList{u"Empty: It has no sound yet."_s});
     UserAlert::presenter() = {};
+    // What a search hides would go to others unseen.
+    screen->searchController()->setText(u"other"_s);
+    ASSERT_TRUE(wait([&] { return titles() == QStringList{u"Other"_s}; }));
+    QTest::keyClick(screen->tableView(), Qt::Key_C, Qt::ControlModifier);
+    EXPECT_TRUE(wait([&] { return QGuiApplication::clipboard()->mimeData()->urls().size() == 1; }));
+    screen->searchController()->setText({});
     screen->setSelecting(false);
-    EXPECT_EQ(copies(), before + 2);
+    EXPECT_EQ(copies(), before + 3);
 
     // An unsteady hand presses a row.
     const QPoint place =
@@ -608,7 +614,7 @@ TEST_F(FileListViewControllerTest, OthersGetACopy) {
     QTest::mouseMove(screen->tableView()->viewport(), place + QPoint(9, 9));
     QTest::mouseRelease(screen->tableView()->viewport(), Qt::LeftButton, {}, place + QPoint(9, 9));
     finishWork();
-    EXPECT_TRUE(wait([&] { return copies() == before + 2; }));
+    EXPECT_TRUE(wait([&] { return copies() == before + 3; }));
 
     // Nor does a copy come when a conversion ends.
     auto hold = memo->fileLock()->take();
