@@ -194,6 +194,10 @@ QList<Recording::Pointer> RecordingListWithDBStorage::recordingsWithoutKeptNotes
 QSet<QString> RecordingListWithDBStorage::recordingUIDsContainingText(
     const QString &text, const KTNSProgress::Pointer &progress) {
     const auto database = this->database();
+    // Rows get new bookmarks some seconds later; and that of a running take is always behind.
+    for (const auto &recording : index().recordings())
+        if (recording->areBookmarksDirty() && recording->isDatabaseDirty())
+            recording->noteChanges();
     const QSet<QString> uids =
         database ? database->uidsContainingText(text, [&] { return progress->isCanceled(); })
                  : QSet<QString>();

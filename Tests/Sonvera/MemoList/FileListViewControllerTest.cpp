@@ -309,6 +309,12 @@ TEST_F(FileListViewControllerTest, Searches) {
     EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Über Marta"_s}; }));
     list->removeRecording(interview);
     EXPECT_TRUE(wait([&] { return titles().isEmpty(); }));
+    // What was written a moment ago isn't saved yet.
+    objectOf<Recording>(screen->elementsArray().first())
+        ->bookmarks()
+        ->addObject(variantOf(Bookmark::bookmarkWithPosition(0.5, u"Budget"_s)));
+    screen->searchController()->setText(u"budget"_s);
+    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Choir"_s}; }));
     // A keyboard on the screen leaves no room for the button over the rows.
     window->resize(1200, 250);
     settle();
