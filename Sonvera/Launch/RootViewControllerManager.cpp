@@ -152,8 +152,10 @@ void RootViewControllerManager::showMemoList() {
 
 void RootViewControllerManager::beginSearch(const QString &text) {
     showMemoList();
-    if (!text.isEmpty())
+    if (!text.isEmpty()) {
+        m_memos->searchController()->searchBar()->setSelectedScope(SearchWithFilterController::All);
         m_memos->searchController()->setText(text);
+    }
     auto *field = m_memos->searchController()->searchBar()->searchTextField();
     field->beginEditing();
     field->selectAll();

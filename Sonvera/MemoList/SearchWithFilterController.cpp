@@ -96,6 +96,9 @@ void SearchWithFilterController::search() {
     const bool isActive = !m_bar->text().trimmed().isEmpty();
     if (std::exchange(m_isActive, isActive) != isActive) {
         m_bar->setShowsScopes(isActive);
+        // The next search is another one, and a former scope would hide memos from it.
+        if (!isActive)
+            m_bar->setSelectedScope(All);
         layOut();
         if (!isActive)
             m_handler({});

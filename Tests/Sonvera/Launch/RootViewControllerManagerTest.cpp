@@ -7,11 +7,13 @@
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
+#include "Platform/Interface/SearchBar.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Interface/TextView.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
+#include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "Sonvera/Navigation/BottomLayoutGuide.h"
 #include "Sonvera/Sending/SendRecordingsViewController.h"
 #include "Sonvera/Sending/SendScreen.h"
@@ -230,6 +232,15 @@ TEST_F(RootViewControllerManagerTest, ASearchHidesNothingThatIsOpened) {
     screens->showInList(model.newMemo(u"Clip"_s));
     settle();
     EXPECT_EQ(rows->numberOfRows(0), 23) << "a copy was made of what was found";
+
+    // The desktop's search looks everywhere.
+    ASSERT_TRUE(search());
+    for (auto *widget : window->findChildren<QWidget *>())
+        if (auto *bar = dynamic_cast<SearchBar *>(widget)) {
+            bar->setSelectedScope(SearchWithFilterController::Texts);
+            screens->beginSearch(u"lecture"_s);
+            EXPECT_EQ(bar->selectedScope(), SearchWithFilterController::All);
+        }
 }
 
 TEST_F(RootViewControllerManagerTest, TheFirstScreenShowsTheKeyboardsPlaceOnlyToWhoUsesIt) {

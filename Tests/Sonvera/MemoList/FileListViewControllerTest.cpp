@@ -302,7 +302,9 @@ TEST_F(FileListViewControllerTest, Searches) {
     EXPECT_EQ(heard.take(), QStringList());
     MainLoop::shared().advance(1);
     EXPECT_EQ(heard.take(), QStringList{"No memos found"});
-    bar->setSelectedScope(SearchWithFilterController::All);
+    // Nobody remembers at the next search what was chosen for this one.
+    screen->searchController()->setText({});
+    EXPECT_EQ(bar->selectedScope(), SearchWithFilterController::All);
     // Only the last of two inputs is answered, and the results follow the memos.
     screen->searchController()->setText(u"choir"_s);
     screen->searchController()->setText(u"marta"_s);
