@@ -117,12 +117,17 @@ void FileListViewController::init(
         const auto shown = found ? std::optional(std::pair(bar->text(), bar->selectedScope())) : std::nullopt;
         const bool isSame = std::exchange(m_shownSearch, shown) == shown;
         if (found) {
+            m_isLoadedNew &= isSearching();
             showSearchElements(*found, isSame);
             if (!isSame)
                 tableView()->goOnFrom({0, 0});
-        } else {
+        } else if (isSearching()) {
             dismissSearch();
-            showMemo(m_loaded);
+            // Who has opened no other memo goes on where they were.
+            if (std::exchange(m_isLoadedNew, false))
+                showMemo(m_loaded);
+            else
+                goOnFromLoaded();
         }
         // Once typing rests.
         constexpr double RestSeconds = 1;
@@ -297,8 +302,10 @@ void FileListViewController::focusStart() {
 
 void FileListViewController::coordinatorDidChange() {
     if (!m_coordinator->isPreviewing() &&
-        std::exchange(m_loaded, m_coordinator->recording()) != m_coordinator->recording())
+        std::exchange(m_loaded, m_coordinator->recording()) != m_coordinator->recording()) {
+        m_isLoadedNew = true;
         showMemo(m_loaded);
+    }
     const bool isTaking = m_coordinator->isTaking();
     navigationItem()->setRed(isTaking);
     // After a pause, the play bar's button goes on; this one would begin another memo.
@@ -335,6 +342,11 @@ void FileListViewController::scrollToWanted() {
     // During an import, others still come before it.
     constexpr double QuietSeconds = 1.5;
     m_settling = MainLoop::shared().after(QuietSeconds, [this] { m_wanted = nullptr; });
+}
+
+void FileListViewController::goOnFromLoaded() {
+    if (m_loaded)
+        tableView()->goOnFrom(indexPathOfElement(variantOf(m_loaded)));
 }
 
 void FileListViewController::didScrollByUser(TableView *) {
@@ -475,8 +487,8 @@ void FileListViewController::setEditing(bool isEditing, bool animated) {
     coordinatorDidChange();
     rowsDidChange();
     // It shows again which memo is loaded.
-    if (!isEditing && m_loaded)
-        tableView()->goOnFrom(indexPathOfElement(variantOf(m_loaded)));
+    if (!isEditing)
+        goOnFromLoaded();
 }
 
 void FileListViewController::updateSelectionUINow() {

@@ -64,6 +64,8 @@ private:
     bool pressKey(const QKeyEvent &event);
     void coordinatorDidChange();
     void scrollToWanted();
+    /// Has keys act on the marked memo, wherever the list stands.
+    void goOnFromLoaded();
     void showRole(MemoCell *cell) const;
     void fillAddMenu(QMenu &menu);
     void chooseFiles(const QString &folder);
@@ -83,6 +85,8 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     /// The memo that is marked.
     Recording::Pointer m_loaded;
+    /// It became the marked one during the search.
+    bool m_isLoadedNew = false;
     /// The memo that the list still scrolls to.
     Recording::Pointer m_wanted;
     /// Text and scope whose results are shown.

@@ -213,6 +213,16 @@ TEST_F(FileListViewControllerTest, StaysWhereTheUserHasScrolled) {
     EXPECT_EQ(bar->value(), 0);
     screen->searchController()->setText({});
 
+    // Who has opened nothing that was found goes on where they were.
+    coordinator->setRecording(screen->objectForRow<Recording>({0, 1}));
+    settle();
+    bar->setValue(640);
+    screen->searchController()->setText(u"memo"_s);
+    ASSERT_TRUE(wait([&] { return screen->isSearching(); }));
+    screen->searchController()->setText({});
+    settle();
+    EXPECT_EQ(bar->value(), 640);
+
     // While others still come, the list goes to the memo that was imported first, but only once.
     coordinator->setRecording(newMemo(u"Wanted"_s));
     newMemo(u"Next"_s);
