@@ -1,6 +1,7 @@
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/PlaySlider.h"
@@ -55,8 +56,12 @@ AdvancedMergeRecordingsViewController::presentFromViewController(
     const RecordingAudioManager::Pointer &coordinator) {
     const auto screen = make<AdvancedMergeRecordingsViewController>(coordinator);
     screen->setRecordings(recordings);
-    presenter->present(
-        sheetAround(screen, SheetSize, &AdvancedMergeRecordingsViewController::cancelAction));
+    const auto sheet = sheetAround(screen, SheetSize, &AdvancedMergeRecordingsViewController::leave);
+    sheet->presentation()->setShouldEnd([weak = std::weak_ptr(screen)] {
+        const auto screen = weak.lock();
+        return !screen || screen->mayLeave();
+    });
+    presenter->present(sheet);
     return screen;
 }
 
@@ -113,7 +118,7 @@ void AdvancedMergeRecordingsViewController::setRecordings(const QList<Recording:
     for (const auto &recording : recordings)
         if (recording->containsAudio())
             m_portions << make<RecordingPortion>(recording);
-    m_isFinished = false;
+    m_isFinished = m_isChanged = false;
     updateButtons();
     if (isViewLoaded())
         tableView()->reloadData();
@@ -159,6 +164,7 @@ void AdvancedMergeRecordingsViewController::commitEditing(
     if (portion == m_chosen)
         choose(nullptr);
     m_portions.removeAt(path.row);
+    m_isChanged = true;
     table->deleteRows({path});
     updateButtons();
 }
@@ -170,6 +176,7 @@ IndexPath AdvancedMergeRecordingsViewController::targetForMove(
 
 void AdvancedMergeRecordingsViewController::moveRow(TableView *, const IndexPath &from, const IndexPath &to) {
     m_portions.move(from.row, to.row);
+    m_isChanged = true;
 }
 
 void AdvancedMergeRecordingsViewController::didSelectRow(TableView *table, const IndexPath &path) {
@@ -183,6 +190,7 @@ void AdvancedMergeRecordingsViewController::didSelectRow(TableView *table, const
 void AdvancedMergeRecordingsViewController::insertPortion(
     const RecordingPortion::Pointer &portion, qsizetype index) {
     m_portions.insert(index, portion);
+    m_isChanged = true;
     tableView()->insertRows({{0, int(index)}});
     tableView()->scrollToRow({0, int(index)}, TableView::Scroll::Nearest);
     updateButtons();
@@ -297,6 +305,23 @@ void AdvancedMergeRecordingsViewController::cancelAction() {
     disappear();
 }
 
+bool AdvancedMergeRecordingsViewController::mayLeave() {
+    if (!m_isChanged)
+        return true;
+    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText("Merge-Discard"), {}, KTUIAlertControllerManager::Style::Alert);
+    question->addActionWithTitle(localizedText("Bookmark-Discard"), AlertAction::Style::Destructive,
+        whileAlive(this, &AdvancedMergeRecordingsViewController::cancelAction));
+    question->addCancelActionWithTitle();
+    question->presentFromViewController(sharedFrom(this));
+    return false;
+}
+
+void AdvancedMergeRecordingsViewController::leave() {
+    if (mayLeave())
+        cancelAction();
+}
+
 // The preview
 
 void AdvancedMergeRecordingsViewController::viewDidLoad() {
@@ -391,7 +416,9 @@ void AdvancedMergeRecordingsViewController::playNext() {
 
 void AdvancedMergeRecordingsViewController::portionDidChange(RecordingSelectionTableViewCell::Change change) {
     m_end.invalidate();
-    if (change == RecordingSelectionTableViewCell::Change::Ends)
+    const bool areEndsMoved = change == RecordingSelectionTableViewCell::Change::Ends;
+    m_isChanged |= areEndsMoved;
+    if (areEndsMoved)
         setPosition();
     else if (!m_move.isValid())
         m_move = MainLoop::shared().after(MoveDelay, [this] { setPosition(); });

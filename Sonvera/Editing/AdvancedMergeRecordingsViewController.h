@@ -18,7 +18,8 @@ public:
     using Pointer = std::shared_ptr<AdvancedMergeRecordingsViewController>;
 
     void init(const RecordingAudioManager::Pointer &coordinator);
-    /// On a sheet of its own. Sent away by a swipe or a press beside it, it merges; the Escape key cancels.
+    /// On a sheet of its own. The Escape key, a swipe or a press beside it cancel, but ask first where
+    /// something has changed.
     static Pointer presentFromViewController(const std::shared_ptr<ViewController> &presenter,
         const QList<Recording::Pointer> &recordings, const RecordingAudioManager::Pointer &coordinator);
 
@@ -68,6 +69,9 @@ private:
     void chooseMemo();
     void makeToolbar();
     void updateButtons();
+    /// If not, the user is asked.
+    bool mayLeave();
+    void leave();
 
     // The preview
     /// Gives the play controls to a part, or to none. What plays stops, unless it `goesOn` in the same memo.
@@ -88,6 +92,8 @@ private:
     bool m_isPortionSelectionEnabled = true;
     /// Merged or cancelled.
     bool m_isFinished = false;
+    /// What is shown isn't just the memos that it was opened with.
+    bool m_isChanged = false;
 
     std::shared_ptr<BarButtonItem> m_mergeItem, m_playItem, m_splitItem, m_doubleItem, m_previousItem,
         m_nextItem;

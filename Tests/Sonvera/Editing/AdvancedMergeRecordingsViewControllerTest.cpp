@@ -288,6 +288,33 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, EveryWayOutMergesOrDoesnt) {
         finishWork();
         EXPECT_EQ(list->count(), before + way.added);
     }
+
+    // What was put together isn't thrown away by mistake.
+    const std::function<void()> changes[] = {
+        [&] { press(u"Duplicate"_s); },
+        [&] { cell(0)->timeSelectionSlider()->leftElement()->adjustTo(0.5); },
+        [&] {
+            screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
+        },
+    };
+    for (const auto &change : changes)
+        for (const int way : {1, 2}) {
+            SCOPED_TRACE(ways[way].name);
+            show({memo, memo});
+            choose(0);
+            change();
+            settle();
+            const auto portions = screen->portions();
+            ways[way].leave();
+            settle();
+            press(u"Cancel"_s);
+            EXPECT_EQ(screen->portions(), portions);
+            EXPECT_NE(root->presentedViewController(), nullptr);
+            ways[way].leave();
+            settle();
+            press(u"Discard"_s);
+            EXPECT_EQ(root->presentedViewController(), nullptr);
+        }
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, AddsMemosFromTheList) {
