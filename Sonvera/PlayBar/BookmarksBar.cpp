@@ -31,7 +31,10 @@ BookmarksBar::BookmarksBar(const RecordingAudioManager::Pointer &coordinator, QW
         sayPosition();
     });
     m_next->addHandler(Control::PrimaryAction, [this] {
-        m_coordinator->skipToNextBookmark();
+        // After the last one it would go to the end, and the place be lost.
+        const auto &memo = m_coordinator->recording();
+        if (memo && memo->bookmarks()->bookmarkAfterPosition(m_coordinator->position()))
+            m_coordinator->skipToNextBookmark();
         sayPosition();
     });
     m_add->addHandler(Control::PrimaryAction, [this] {

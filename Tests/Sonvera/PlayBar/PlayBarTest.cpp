@@ -179,6 +179,11 @@ TEST_F(PlayBarTest, MarksMomentsThatHaveJustPassed) {
     EXPECT_EQ(positions, QList<double>({5, 20}));
     press("Previous bookmark");
     EXPECT_EQ(coordinator->position(), 5);
+    press("Next bookmark");
+    EXPECT_EQ(coordinator->position(), 20);
+    coordinator->setPosition(25);
+    press("Next bookmark");
+    EXPECT_EQ(coordinator->position(), 25) << "there is none after the last one";
 }
 
 TEST_F(PlayBarTest, OpensTheBookmarksAboveABarOfTheirOwn) {
