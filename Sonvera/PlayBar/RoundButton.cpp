@@ -3,6 +3,8 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/Icon.h"
 
+#include <cmath>
+
 namespace {
 // For the focus ring.
 constexpr int Margin = 4;
@@ -35,6 +37,14 @@ void RoundButton::setDiameter(int diameter) {
 
 QSize RoundButton::sizeHint() const {
     return QSize(m_diameter, m_diameter) + QSize(2 * Margin, 2 * Margin);
+}
+
+bool RoundButton::beginTracking(const Touch &touch) {
+    const QPointF way = touch.position - QRectF(rect()).center();
+    // A small one is as easy to hit as any other button.
+    constexpr double Least = Theme::TouchSize / 2.0;
+    return std::hypot(way.x(), way.y()) <= m_diameter / 2.0 ||
+           std::max(std::abs(way.x()), std::abs(way.y())) <= Least;
 }
 
 void RoundButton::paintEvent(QPaintEvent *) {

@@ -15,6 +15,8 @@ public:
     QSize sizeHint() const override;
 
 protected:
+    /// Beside the circle there may be something else to press, and nothing should begin to record.
+    bool beginTracking(const Touch &touch) override;
     void paintEvent(QPaintEvent *event) override;
 
 private:

@@ -186,6 +186,18 @@ TEST_F(PlayBarTest, MarksMomentsThatHaveJustPassed) {
     EXPECT_EQ(coordinator->position(), 25) << "there is none after the last one";
 }
 
+TEST_F(PlayBarTest, BesideTheRoundButtonNothingPlays) {
+    coordinator->setRecording(memoOf(40));
+    auto *button = control("Play");
+    const QRect inside = button->rect().adjusted(3, 3, -3, -3);
+    for (const QPoint &corner : {inside.topLeft(), inside.bottomRight()}) {
+        QTest::mouseClick(button, Qt::LeftButton, {}, corner);
+        EXPECT_FALSE(coordinator->isRunningOrStarting());
+    }
+    QTest::mouseClick(button, Qt::LeftButton, {}, button->rect().center() - QPoint(21, 21));
+    EXPECT_TRUE(coordinator->isRunningOrStarting());
+}
+
 TEST_F(PlayBarTest, OpensTheBookmarksAboveABarOfTheirOwn) {
     const auto memo = memoOf(40);
     memo->bookmarks()->addBookmarkAtPosition(20);
