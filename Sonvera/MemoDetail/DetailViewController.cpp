@@ -24,6 +24,8 @@
 namespace {
 /// A memo that was left so near to its end starts over.
 constexpr double AboutAtEnd = 1;
+/// Who closes one screen after the other with "Done" has pressed once too often before then.
+constexpr double UncoveredSeconds = 1;
 } // namespace
 
 /// Shows one of three things, in all of its room.
@@ -94,7 +96,12 @@ void DetailViewController::init(const RecordingSession::Pointer &session) {
     m_deleteItem = BarButtonItem::withIcon(
         u"trash"_s, interfaceText("DeleteButtonTitle"), [this] { deleteRecording(); });
     m_doneItem = make<BarButtonItem>(
-        interfaceText("DoneButtonTitle"), [this] { finishRecording(); }, BarButtonItem::Style::Done);
+        interfaceText("DoneButtonTitle"),
+        [this] {
+            if (MainLoop::shared().uptime() >= m_uncoveredTime + UncoveredSeconds)
+                finishRecording();
+        },
+        BarButtonItem::Style::Done);
 
     for (const QString &key : {RecordingAudioManager::recordingKey, RecordingAudioManager::runningKey,
              RecordingAudioManager::modeKey})
@@ -280,6 +287,15 @@ QWidget *DetailViewController::loadView() {
 void DetailViewController::viewDidLoad() {
     addChildViewController(m_details);
     showState();
+}
+
+void DetailViewController::viewDidAppear(bool) {
+    if (std::exchange(m_isCovered, false))
+        m_uncoveredTime = MainLoop::shared().uptime();
+}
+
+void DetailViewController::viewWillDisappear(Departure departure, bool) {
+    m_isCovered = departure == Departure::Covered;
 }
 
 QList<std::shared_ptr<ViewController>> DetailViewController::seenChildren() const {

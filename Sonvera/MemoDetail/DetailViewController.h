@@ -43,6 +43,8 @@ public:
 protected:
     QWidget *loadView() override;
     void viewDidLoad() override;
+    void viewDidAppear(bool animated) override;
+    void viewWillDisappear(Departure departure, bool animated) override;
     QList<std::shared_ptr<ViewController>> seenChildren() const override;
 
 private:
@@ -70,6 +72,8 @@ private:
     QPointer<RecordingTitle> m_recordingTitle;
     std::vector<Observation> m_observations, m_recordingObservations;
     Recording::Pointer m_recording;
-    bool m_showsToolbar = true, m_wasPlaying = false;
+    bool m_showsToolbar = true, m_wasPlaying = false, m_isCovered = false;
+    /// When the last screen that lay over it had gone.
+    double m_uncoveredTime = -std::numeric_limits<double>::infinity();
     TakeStarter::State m_announced = TakeStarter::State::Off;
 };

@@ -131,6 +131,24 @@ TEST_F(DetailViewControllerTest, RecordsAMemo) {
     EXPECT_FALSE(control("Former"));
 }
 
+TEST_F(DetailViewControllerTest, DonePressedOnceTooOftenEndsNoRecording) {
+    hands.window->resize(390, 844);
+    openNewMemo();
+    detail->toggleRecording();
+    advance(1);
+    const auto bookmarks = make<NavigationController>(make<ViewController>());
+    detail->present(bookmarks);
+    settle();
+    bookmarks->dismiss();
+    settle();
+    press("Done");
+    EXPECT_TRUE(isTaking());
+    settle();
+    press("Done");
+    EXPECT_FALSE(detail->isEditing());
+    finishWork();
+}
+
 TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
     Theme::setTextScale(2);
     detail = make<DetailViewController>(session);
