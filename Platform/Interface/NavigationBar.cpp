@@ -281,7 +281,7 @@ void Toolbar::matchTitles() {
 }
 
 void Toolbar::place() {
-    int all = 0, count = 0, titles = 0;
+    int all = 0, widest = 0, count = 0, titles = 0;
     bool hasSpace = false;
     for (qsizetype i = 0; i < m_views.size(); ++i) {
         hasSpace |= m_items[i]->isSpace();
@@ -289,20 +289,22 @@ void Toolbar::place() {
             continue;
         if (m_isStacked)
             m_views[i]->setFont({});
-        all += m_views[i]->sizeHint().width();
+        const int wanted = m_views[i]->sizeHint().width();
+        all += wanted;
+        widest = std::max(widest, wanted);
         ++count;
         titles += m_items[i]->showsTitle() && !m_items[i]->title().isEmpty();
     }
     if (count == 0)
         return;
     // Buttons with titles stand together in the middle of a wide bar; on a phone they have columns of equal
-    // width; all others share what room there is.
+    // width where each title fits; all others share what room there is.
     const int margin = TextMargin;
     const double share = std::min(1.0, (width() - 2.0 * margin) / all);
     all = int(all * share);
     const int room = width() - 2 * margin - all;
     const bool isGathered = !hasSpace && !m_isStacked && titles == count;
-    const bool hasColumns = !hasSpace && m_isStacked && titles == count;
+    const bool hasColumns = !hasSpace && m_isStacked && titles == count && widest <= width() / count;
     const int spaces = int(m_views.count(nullptr));
     double gap = 0, x = margin;
     if (isGathered) {

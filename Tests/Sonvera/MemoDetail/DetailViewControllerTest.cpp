@@ -164,6 +164,16 @@ TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
     Theme::setTextScale(1);
 }
 
+TEST_F(DetailViewControllerTest, ANarrowToolbarCutsNoTitle) {
+    showMemo(1);
+    // What half of a small screen leaves beside the list.
+    hands.window->resize(240, 700);
+    settle();
+    ASSERT_FALSE(detail->navigationItem()->toolbarItems().isEmpty());
+    for (const auto &item : detail->navigationItem()->toolbarItems())
+        EXPECT_GE(item->view()->width(), item->view()->sizeHint().width()) << qPrintable(item->title());
+}
+
 TEST_F(DetailViewControllerTest, ATitleHasTheLinesThatItNeeds) {
     showMemo(5)->setTitle(u"A title of many words"_s);
     settle();
