@@ -2,6 +2,10 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDateCell.h"
+#include "Platform/Interface/Control.h"
+#include "Platform/Kernel/MainLoop.h"
+
+#include <QScrollBar>
 
 using Screen = KTUITableViewWithDatePickerViewController;
 
@@ -128,6 +132,7 @@ public:
             m_screen.fillContextMenu(table, model(path), menu);
     }
     void didScroll(TableView *table) override { m_screen.didScroll(table); }
+    void didScrollByUser(TableView *) override { m_screen.freeFormerPlace(); }
     bool canDrop(TableView *table, const QMimeData *data) override { return m_screen.canDrop(table, data); }
     void drop(TableView *table, const QMimeData *data, const IndexPath &path) override {
         m_screen.drop(table, data, model(path));
@@ -156,6 +161,7 @@ Screen::PickerCell *Screen::pickerCell() {
         m_pickerCell = new PickerCell;
         m_pickerCell->setAccessibleName(localizedText(u"PickerChoose"_s));
         m_pickerCell->picker->setValueChangedHandler([this] {
+            freeFormerPlace();
             if (isDatePickerVisible())
                 datePickerDidChangeValue(
                     datePicker(), {m_datePickerIndexPath.section, m_datePickerIndexPath.row - 1});
@@ -197,6 +203,7 @@ void Screen::presentDatePickerForEditingDateAtIndexPath(const IndexPath &path) {
     if (isDatePickerVisibleForDateIndexPath(path))
         return;
     const Date date = dateForRow(path).value_or(Date::now());
+    const QRect before = tableView()->rectForRow(indexPathFromDataModelIndexPath(path));
     tableView()->performUpdates([&] {
         dismissDatePicker();
         m_datePickerIndexPath = {path.section, path.row + 1};
@@ -205,10 +212,38 @@ void Screen::presentDatePickerForEditingDateAtIndexPath(const IndexPath &path) {
     datePicker()->setDate(date);
     if (auto *cell = dateCellForRow(path))
         cell->setIsInlineEditing(true);
+    if (tableView()->rectForRow(m_datePickerIndexPath).bottom() >= tableView()->viewport()->height())
+        keepPressesAt(before);
     tableView()->scrollToRow(m_datePickerIndexPath, TableView::Scroll::Nearest);
 }
 
+void Screen::keepPressesAt(const QRect &row) {
+    constexpr double Seconds = 3;
+    if (!m_formerPlace) {
+        m_formerPlace = new Control(tableView());
+        m_formerPlace->setFocusPolicy(Qt::NoFocus);
+        m_formerPlace->addHandler(Control::PrimaryAction, [this] {
+            const IndexPath dateRow{m_datePickerIndexPath.section, m_datePickerIndexPath.row - 1};
+            dismissDatePicker();
+            // The row comes back to the finger.
+            auto *bar = tableView()->verticalScrollBar();
+            bar->setValue(bar->value() + tableView()->rectForRow(dateRow).top() - m_formerPlace->y());
+        });
+        m_formerPlace->show();
+    }
+    m_formerPlace->setGeometry(row);
+    m_formerPlace->raise();
+    m_formerPlaceEnd = MainLoop::shared().after(Seconds, [this] { freeFormerPlace(); });
+}
+
+void Screen::freeFormerPlace() {
+    // A finger that began there may still scroll the table.
+    if (m_formerPlace)
+        m_formerPlace->lower();
+}
+
 void Screen::dismissDatePicker() {
+    freeFormerPlace();
     if (!isDatePickerVisible())
         return;
     if (auto *cell = dateCellForRow({m_datePickerIndexPath.section, m_datePickerIndexPath.row - 1}))

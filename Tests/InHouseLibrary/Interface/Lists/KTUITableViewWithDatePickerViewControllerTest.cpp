@@ -114,6 +114,26 @@ TEST_F(DatePickerTableTest, AFingerScrollsPastTheDays) {
     EXPECT_EQ(calendar->selectedDate(), date);
 }
 
+TEST_F(DatePickerTableTest, ASecondPressClosesWhatHasScrolledBelowIt) {
+    window->resize(360, 420);
+    const QPoint place = screen->tableView()->rectForRow({0, 4}).center();
+    const auto press = [&] {
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {},
+            screen->tableView()->viewport()->mapTo(window.get(), place));
+        settle();
+    };
+    for (const bool isLate : {false, true}) {
+        press();
+        ASSERT_TRUE(screen->isDatePickerVisible());
+        const Date date = screen->datePicker()->date();
+        ASSERT_FALSE(screen->tableView()->rectForRow({0, 4}).contains(place));
+        settle(isLate ? 3 : 0);
+        press();
+        EXPECT_EQ(screen->isDatePickerVisible(), isLate);
+        EXPECT_EQ(screen->datePicker()->date() == date, !isLate) << "a day lies there";
+    }
+}
+
 TEST_F(DatePickerTableTest, TurningThePickerChangesTheDateAbove) {
     click({0, 2});
     auto *calendar = screen->datePicker()->findChild<QCalendarWidget *>();
