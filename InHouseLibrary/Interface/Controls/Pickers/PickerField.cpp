@@ -21,6 +21,9 @@ PickerField::PickerField(QAbstractSpinBox *box, Qt::Orientation orientation)
     box->setFixedHeight(Theme::ButtonHeight);
     box->setMinimumWidth(box->fontMetrics().horizontalAdvance(isVertical ? "000" : "00:00 PM") + 16);
     box->setFocusPolicy(Qt::StrongFocus);
+    // A press on the buttons doesn't end typing there: a phone's keyboard would go, and all move away from
+    // under the finger.
+    setFocusProxy(box);
     box->installEventFilter(this);
     if (auto *text = box->findChild<QLineEdit *>())
         text->installEventFilter(this);

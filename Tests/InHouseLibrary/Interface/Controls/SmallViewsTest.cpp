@@ -188,6 +188,13 @@ TEST_F(SmallViewsTest, PickersTakeDigitsAfterOneClick) {
     EXPECT_EQ(length->countDownDuration(), 3600 + 24 * 60 + 1);
     clickAndType(date, "Time", "45");
     EXPECT_EQ(date->date().toDateTime().time(), QTime(11, 45));
+    // The keyboard stays where it is, and with it a phone's.
+    window->setFocusPolicy(Qt::ClickFocus);
+    for (auto *widget : date->findChildren<QWidget *>())
+        if (widget->accessibleName() == "More: Time")
+            QTest::mouseClick(widget, Qt::LeftButton);
+    EXPECT_EQ(date->date().toDateTime().time(), QTime(11, 46));
+    EXPECT_TRUE(date->findChild<QTimeEdit *>()->hasFocus());
     for (auto *button : date->findChildren<QToolButton *>())
         EXPECT_FALSE(button->accessibleName().isEmpty() && button->text().isEmpty())
             << qPrintable(button->objectName());
