@@ -164,6 +164,46 @@ TEST_F(SmallViewsTest, ThePickerTakesATypedEvening) {
     EXPECT_EQ(picker->date().toDateTime().time(), QTime(20, 5));
 }
 
+TEST_F(SmallViewsTest, AWholeTimeCanBeTypedWhereverTheFieldWasClicked) {
+    const QLocale german(QLocale::German), finnish(QLocale::Finnish),
+        american(QLocale::English, QLocale::UnitedStates), canadian(QLocale::French, QLocale::Canada);
+    const struct {
+        QLocale language;
+        QString typed;
+        QTime time;
+    } cases[] = {
+        {german, u"14:05"_s, QTime(14, 5)},
+        {german, u"9:30"_s, QTime(9, 30)},
+        {german, u"14.05"_s, QTime(14, 5)},
+        {german, u"14:0515:30"_s, QTime(15, 30)},
+        {finnish, u"14.05"_s, QTime(14, 5)},
+        {finnish, u"9.30"_s, QTime(9, 30)},
+        {canadian, u"14 h 05"_s, QTime(14, 5)},
+        {canadian, u"14h05"_s, QTime(14, 5)},
+        {american, u"2:05 pm"_s, QTime(14, 5)},
+        {american, u"12:15 am"_s, QTime(0, 15)},
+    };
+    for (const auto &[language, typed, time] : cases)
+        for (const double place : {0.3, 0.5, 0.6, 0.75})
+            for (const bool selectsAll : {false, true}) {
+                QLocale::setDefault(language);
+                auto *picker = new KTUIDatePicker;
+                picker->setDate(Date::fromDateTime(QDateTime(QDate(2026, 11, 15), QTime(2, 47))));
+                show(picker);
+                auto *field = picker->findChild<QTimeEdit *>();
+                auto *text = field->findChild<QLineEdit *>();
+                QTest::mouseClick(
+                    text, Qt::LeftButton, {}, QPoint(int(text->width() * place), text->height() / 2));
+                settle();
+                if (selectsAll)
+                    QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
+                QTest::keyClicks(field, typed);
+                EXPECT_EQ(picker->date().toDateTime().time(), time)
+                    << qPrintable(typed) << " " << place << " " << selectsAll << " "
+                    << qPrintable(field->text());
+            }
+}
+
 TEST_F(SmallViewsTest, PickersTakeDigitsAfterOneClick) {
     // There the minutes stand right of the middle.
     QLocale::setDefault(QLocale(QLocale::German));
