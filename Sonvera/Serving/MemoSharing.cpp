@@ -37,6 +37,7 @@ const std::shared_ptr<MemoSharing> &MemoSharing::shared() {
 
 void MemoSharing::update() {
     const bool shares = UserDefaults::isWebDAVServerEnabled();
+    m_hasOffered |= shares;
     if (!shares && m_watchers.empty())
         return stop();
     if (!m_server)

@@ -33,7 +33,7 @@ private:
     void startSecureServer();
     void preparePassword();
     void addressMayHaveChanged();
-    /// Once: any neighbour can cause it.
+    /// Once, and not to those who have shared them: any neighbour can cause it.
     void offerToShare();
 
     std::shared_ptr<SVWebDAVRecordingServer> m_server, m_secureServer;

@@ -1,6 +1,7 @@
 #include "Sonvera/Serving/MemoSharing.h"
 
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Network/HttpTransfer.h"
@@ -128,6 +129,28 @@ TEST_F(MemoSharingTest, ServesWhoeverTheUserWants) {
     setSharing(false);
     EXPECT_EQ(server->state(), KTNSHTTPServer::Stopped);
     EXPECT_EQ(status(), 0);
+}
+
+TEST_F(MemoSharingTest, OffersToShareOnlyToThoseWhoHaveNot) {
+    UserDefaults::setWebDAVPassword(u"known"_s);
+    for (const bool hasShared : {true, false}) {
+        const auto sharing = make<MemoSharing>();
+        const auto follow = [&](bool shares) {
+            UserDefaults::setWebDAVServerEnabled(shares);
+            sharing->update();
+        };
+        if (hasShared)
+            follow(true);
+        follow(false);
+        const auto watch = sharing->watchAddress([] {});
+        ASSERT_TRUE(waitFor([&] { return server->state() == KTNSHTTPServer::Running; }));
+        EXPECT_EQ(status(), 0);
+        settle();
+        const auto offer = std::dynamic_pointer_cast<AlertController>(window->topViewController());
+        EXPECT_EQ(offer != nullptr, !hasShared);
+    }
+    for (const auto &one : {server, SVWebDAVRecordingServer::sharedHTTPSServer()})
+        one->setDelegate(MemoSharing::shared());
 }
 
 TEST_F(MemoSharingTest, HttpsComesBackAlsoWhileAnotherProgramHasItsPort) {
