@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QStringList>
 
+#include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <net/if_arp.h>
@@ -35,6 +36,8 @@ bool isLocal(const QString &interface) {
 
 struct Route {
     QString interface;
+    /// As the table has it.
+    QStringList columns;
     quint32 metric = std::numeric_limits<quint32>::max();
 };
 
@@ -54,13 +57,17 @@ Route bestRoute(const QString &table, const QList<int> &zeroColumns, int metricC
         bool isNumber = false;
         const quint32 metric = columns[metricColumn].toUInt(&isNumber, metricBase);
         if (isDefault && isNumber && metric < best.metric && isWanted(columns[interfaceColumn]))
-            best = {columns[interfaceColumn], metric};
+            best = {columns[interfaceColumn], columns, metric};
     }
     return best;
 }
 
+Route bestIPv4Route(Choice isWanted) {
+    return bestRoute(u"/proc/net/route"_s, {1, 7}, 6, 10, 0, isWanted);
+}
+
 QString defaultInterface(Choice isWanted) {
-    const Route route = bestRoute(u"/proc/net/route"_s, {1, 7}, 6, 10, 0, isWanted);
+    const Route route = bestIPv4Route(isWanted);
     return route.interface.isNull()
                ? bestRoute(u"/proc/net/ipv6_route"_s, {0, 1}, 5, 16, 9, isWanted).interface
                : route.interface;
@@ -84,6 +91,37 @@ QString localNetworkInterface() {
         }
     ::freeifaddrs(all);
     return result;
+}
+
+NetworkRouter localNetworkRouter() {
+    const Route route = bestIPv4Route(isLocal);
+    // As the four bytes stand in memory.
+    const in_addr gateway{route.columns.value(2).toUInt(nullptr, 16)};
+    if (gateway.s_addr == INADDR_ANY)
+        return {};
+    NetworkRouter router{QString::fromLatin1(::inet_ntoa(gateway)), {}};
+    QFile file(u"/proc/net/arp"_s);
+    if (!file.open(QFile::ReadOnly))
+        return router;
+    for (const QString &line : QString::fromLatin1(file.readAll()).split(u'\n')) {
+        const QStringList columns = line.simplified().split(u' ');
+        const bool isRouter =
+            columns.size() > 5 && columns[0] == router.address && columns[5] == route.interface;
+        if (isRouter && columns[2].toUInt(nullptr, 16) & ATF_COM)
+            router.hardwareAddress = columns[3];
+    }
+    return router;
+}
+
+void greetRouter(const NetworkRouter &router) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    // Whatever comes there is thrown away.
+    address.sin_port = htons(9);
+    ::inet_pton(AF_INET, router.address.toLatin1().constData(), &address.sin_addr);
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ::sendto(socket, "", 1, MSG_DONTWAIT, reinterpret_cast<const sockaddr *>(&address), sizeof address);
+    ::close(socket);
 }
 
 QStringList searchDomains() {

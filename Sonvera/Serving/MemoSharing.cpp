@@ -38,19 +38,15 @@ const std::shared_ptr<MemoSharing> &MemoSharing::shared() {
 void MemoSharing::update() {
     const bool shares = UserDefaults::isWebDAVServerEnabled();
     m_hasOffered |= shares;
-    if (!shares && m_watchers.empty())
-        return stop();
-    if (!m_server)
+    const bool serves = shares || !m_watchers.empty();
+    if (serves && !m_server)
         begin();
-    const bool asksForPassword = UserDefaults::isWebDAVServerRequiresAuthentication();
-    for (const auto &server : {m_server, m_secureServer}) {
-        server->authenticationManager()->setUsesDigestAuthentication(asksForPassword);
-        server->authenticationManager()->setSingleUser(UserDefaults::webDAVUserName());
+    // Also while nothing is served: the user may just have switched the password off.
+    updateLogin();
+    if (!serves)
+        return stop();
+    for (const auto &server : {m_server, m_secureServer})
         server->setEnabled(shares);
-    }
-    // Only those who share have to unlock their secrets.
-    if (shares && asksForPassword)
-        preparePassword();
     m_server->setPort(quint16(UserDefaults::webDAVServerPreferedHTTPPort()));
     if (m_server->state() == KTNSHTTPServer::Stopped || m_server->state() == KTNSHTTPServer::Failed)
         m_server->startWithMaxRetries(5, true);
@@ -59,6 +55,19 @@ void MemoSharing::update() {
     else if (!shares)
         m_secureServer->stop();
     addressMayHaveChanged();
+}
+
+void MemoSharing::updateLogin() {
+    const bool asksForPassword = !m_openNetwork.isHere();
+    if (!m_server)
+        return;
+    for (const auto &server : {m_server, m_secureServer}) {
+        server->authenticationManager()->setUsesDigestAuthentication(asksForPassword);
+        server->authenticationManager()->setSingleUser(UserDefaults::webDAVUserName());
+    }
+    // Only those who share have to unlock their secrets.
+    if (UserDefaults::isWebDAVServerEnabled() && asksForPassword)
+        preparePassword();
 }
 
 void MemoSharing::startSecureServer() {

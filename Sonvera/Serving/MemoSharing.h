@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Kernel/MainLoop.h"
+#include "Sonvera/Serving/OpenNetwork.h"
 #include "Sonvera/Serving/SVWebDAVRecordingServer.h"
 
 #include <QObject>
@@ -30,6 +31,8 @@ private:
     using Watchers = std::list<std::function<void()>>;
 
     void begin();
+    /// Whoever asks for memos needs the password, unless the user wants none in this network.
+    void updateLogin();
     void startSecureServer();
     void preparePassword();
     void addressMayHaveChanged();
@@ -39,6 +42,7 @@ private:
     std::shared_ptr<SVWebDAVRecordingServer> m_server, m_secureServer;
     std::vector<Observation> m_observations;
     Watchers m_watchers;
+    OpenNetwork m_openNetwork{[this] { updateLogin(); }};
     bool m_hasOffered = false;
 };
 

@@ -115,6 +115,8 @@ public:
     SETTING(bool, isWebDAVServerEnabled, setWebDAVServerEnabled, "HTTPServerEnabled")
     SETTING(qint64, webDAVServerPreferedHTTPPort, setWebDAVServerPreferedHTTPPort, "HTTPPort")
     SETTING(bool, isWebDAVServerRequiresAuthentication, setWebDAVServerRequiresAuthentication, "HTTPAuthReq")
+    /// Where the password was switched off, as OpenNetwork writes it.
+    SETTING(QString, webDAVOpenNetwork, setWebDAVOpenNetwork, "HTTPOpenNetwork")
     SETTING(QString, webDAVUserName, setWebDAVUserName, "HTTPUserName")
     /// Kept among the user's secrets: the first call may take as long as the user needs to unlock them.
     SETTING(QString, webDAVPassword, setWebDAVPassword, "HTTPPassword")
