@@ -24,6 +24,7 @@ const QString logindManager = u"org.freedesktop.login1.Manager"_s;
 const QString properties = u"org.freedesktop.DBus.Properties"_s;
 const QString screenSaver = u"org.freedesktop.ScreenSaver"_s;
 const QString screenSaverPath = u"/org/freedesktop/ScreenSaver"_s;
+const QString gnomeScreenSaver = u"org.gnome.ScreenSaver"_s;
 const QString memoryMonitor = u"org.freedesktop.LowMemoryMonitor"_s;
 
 constexpr double secondsForTasksOnQuitting = 5;
@@ -56,6 +57,12 @@ LifecycleMonitor::LifecycleMonitor()
         u"idleTimerDisabled"_s, [this](const Change &change) { keepScreenOn(change.newValue.toBool()); },
         ObserveNew | ObserveInitial);
 
+    // Some desktops, and phones, tell only their own session that it's locked, and not the login manager.
+    m_signals.push_back(listenToDBusSignal(QDBusConnection::sessionBus(), gnomeScreenSaver,
+        u"/org/gnome/ScreenSaver"_s, gnomeScreenSaver, u"ActiveChanged"_s, true, [this](bool isActive) {
+            m_isScreenSaved = isActive;
+            update();
+        }));
     const auto bus = QDBusConnection::systemBus();
     if (!bus.isConnected())
         return;
@@ -112,9 +119,10 @@ void LifecycleMonitor::update() {
     if (m_isQuitting)
         return;
     using State = AppLifecycle::State;
-    AppLifecycle::shared()->setState(m_isSleeping                          ? State::Background
-                                     : isAnyWindowVisible() && !m_isLocked ? State::Active
-                                                                           : State::Inactive);
+    const bool isSeen = isAnyWindowVisible() && !m_isLocked && !m_isScreenSaved;
+    AppLifecycle::shared()->setState(m_isSleeping ? State::Background
+                                     : isSeen     ? State::Active
+                                                  : State::Inactive);
 }
 
 // Session

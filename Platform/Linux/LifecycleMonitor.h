@@ -28,6 +28,7 @@ private:
 
     bool m_isUpdateScheduled = false;
     bool m_isLocked = false;
+    bool m_isScreenSaved = false;
     bool m_isSleeping = false;
     bool m_isQuitting = false;
     int m_sleepDelay = -1; // The descriptor whose end lets the machine sleep.

@@ -34,6 +34,7 @@ public:
         m_bus.registerVirtualObject(u"/"_s, this, QDBusConnection::SubPath);
         m_bus.registerService(u"org.freedesktop.login1"_s);
         m_bus.registerService(u"org.freedesktop.ScreenSaver"_s);
+        m_bus.registerService(u"org.gnome.ScreenSaver"_s);
     }
     void send(
         const QString &path, const QString &interface, const QString &name, const QVariantList &arguments) {
@@ -114,10 +115,16 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
         desktop.send(sessionPath, "org.freedesktop.DBus.Properties", "PropertiesChanged",
             {"org.freedesktop.login1.Session", QVariantMap{{"LockedHint", isLocked}}, QStringList()});
     };
-    lock(true);
-    EXPECT_TRUE(reaches(State::Inactive));
-    lock(false);
-    EXPECT_TRUE(reaches(State::Active));
+    // Phones tell only their own session.
+    const auto lockPhone = [&](bool isLocked) {
+        desktop.send("/org/gnome/ScreenSaver", "org.gnome.ScreenSaver", "ActiveChanged", {isLocked});
+    };
+    for (const auto &change : {std::function<void(bool)>(lock), std::function<void(bool)>(lockPhone)}) {
+        change(true);
+        EXPECT_TRUE(reaches(State::Inactive));
+        change(false);
+        EXPECT_TRUE(reaches(State::Active));
+    }
 
     // Sleep waits for the task that runs.
     const qint64 task = lifecycle->beginBackgroundTask(u"save"_s);
