@@ -1,6 +1,8 @@
 #include "Sonvera/Lock/ApplicationLock.h"
 
 #include "InHouseLibrary/Foundation/Application/KTApplicationUtils.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Services/KTUILockViewController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -55,7 +57,7 @@ void ApplicationLock::hideIfCodeIsStillValid() {
         lock->leaveIfCodeIsStillValid();
 }
 
-/// Nobody could ever enter it again.
+/// Nobody could ever enter it again, as after a backup came to another computer.
 void ApplicationLock::removeCodeWithoutSecret() {
     const QString code =
         KTNSLockCodesManager::sharedManager()->lockCodeForCodeKey(KTUILockViewControllerCodeKey);
@@ -64,9 +66,13 @@ void ApplicationLock::removeCodeWithoutSecret() {
         return;
     const auto remove = postedWhileAlive(this, [code](ApplicationLock &self) {
         const auto &codes = KTNSLockCodesManager::sharedManager();
-        if (codes->lockCodeForCodeKey(KTUILockViewControllerCodeKey) == code)
+        const bool isRemoved = codes->lockCodeForCodeKey(KTUILockViewControllerCodeKey) == code;
+        if (isRemoved)
             codes->setLockCode({}, KTUILockViewControllerCodeKey);
         self.hideIfCodeIsStillValid();
+        if (isRemoved)
+            UserAlert{localizedText(u"Lock-CodeGoneTitle"_s), localizedText(u"Lock-CodeGoneMessage"_s), {}}
+                .present();
     });
     DispatchQueue::global()->async([remove] {
         if (KTNSLockCodesManager::shouldResetManagedCodesUseResetFile(false))
