@@ -209,7 +209,14 @@ bool syncTree(const QByteArray &path) {
     return syncItem(path);
 }
 
-/// Copies an item near `target` and brings it to the disk. Empty on failure, with nothing left behind.
+/// Brings an item's name to the disk. Some file systems don't do that for a folder by itself: only a disk
+/// that fails, or has gone, counts.
+bool syncNameOf(const QByteArray &path) {
+    return syncItem(parentOf(path)) || errno != EIO;
+}
+
+/// Copies an item near `target`; with `sync`, it's on the disk then. Empty on failure, with nothing left
+/// behind.
 QByteArray copyNear(
     const QByteArray &from, const QByteArray &target, bool sync, const CopyProgress &progress, Error *error) {
     const QByteArray temporary = temporaryPathFor(target);
@@ -517,7 +524,7 @@ QByteArray FileManager::contentsOfFile(const QString &path, Error *error) const 
 }
 
 bool FileManager::copyItem(
-    const QString &from, const QString &to, Error *error, const CopyProgress &progress) {
+    const QString &from, const QString &to, Error *error, const CopyProgress &progress, bool syncs) {
     const QByteArray source = systemPath(from);
     const QByteArray target = systemPath(to);
     if (!isThere(source))
@@ -526,29 +533,33 @@ bool FileManager::copyItem(
         return failed(error, EEXIST, target);
     if (liesIn(parentOf(target), source))
         return failed(error, EINVAL, target);
-    const QByteArray temporary = copyNear(source, target, false, progress, error);
+    const QByteArray temporary = copyNear(source, target, syncs, progress, error);
     if (temporary.isEmpty())
         return false;
     if (const int number = renameToFreePlace(temporary, target)) {
         discardTree(temporary);
         return failed(error, number, target);
     }
-    return true;
+    if (!syncs || syncNameOf(target))
+        return true;
+    const int number = errno;
+    discardTree(target);
+    return failed(error, number, target);
 }
 
 bool FileManager::copyItemReplacing(
-    const QString &from, const QString &to, Error *error, const CopyProgress &progress) {
+    const QString &from, const QString &to, Error *error, const CopyProgress &progress, bool syncs) {
     const QByteArray source = systemPath(from);
     const QByteArray target = systemPath(to);
     if (!isThere(target))
-        return copyItem(from, to, error, progress);
+        return copyItem(from, to, error, progress, syncs);
     if (liesIn(target, source) || liesIn(source, target))
         return failed(error, EINVAL, target);
-    const QByteArray temporary = copyNear(source, target, false, progress, error);
+    const QByteArray temporary = copyNear(source, target, syncs, progress, error);
     if (temporary.isEmpty())
         return false;
     if (replaceItem(to, textOf(temporary), error))
-        return true;
+        return !syncs || syncNameOf(target) || failed(error, target, true);
     discardTree(temporary);
     return false;
 }

@@ -86,12 +86,13 @@ public:
     /// Null, not just empty, on failure.
     QByteArray contentsOfFile(const QString &path, Error *error = nullptr) const;
     /// Fail with FileWriteFileExists when the target exists. Folders are copied whole; a copy that fails or
-    /// is cancelled leaves nothing behind.
-    bool copyItem(
-        const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
+    /// is cancelled leaves nothing behind. With `syncs`, it's on the disk before the answer, under its name:
+    /// for disks that the user may unplug then.
+    bool copyItem(const QString &from, const QString &to, Error *error = nullptr,
+        const CopyProgress &progress = {}, bool syncs = false);
     /// The same, in the place of what stands there, which stays if the copy fails.
-    bool copyItemReplacing(
-        const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});
+    bool copyItemReplacing(const QString &from, const QString &to, Error *error = nullptr,
+        const CopyProgress &progress = {}, bool syncs = false);
     /// Across file systems it copies, syncs, then removes; only then is there progress to hear of.
     bool moveItem(
         const QString &from, const QString &to, Error *error = nullptr, const CopyProgress &progress = {});

@@ -130,10 +130,14 @@ struct TreeCopy {
             const qint64 before = copiedBytes;
             copiedBytes += std::max<ssize_t>(copied, 0);
             left -= copiedBytes - before;
-            if (before / qint64(copyStep) != copiedBytes / qint64(copyStep) && isInVain()) {
+            const bool isNewStep = before / qint64(copyStep) != copiedBytes / qint64(copyStep);
+            if (isNewStep && isInVain()) {
                 errno = ENOSPC;
                 return failed(to, true);
             }
+            // A slow disk would get most of it after the progress has told of the end.
+            if (isNewStep && sync && FileWrites::current()->sync(target) != 0)
+                return failed(to, true);
             if (progress && !progress(copiedBytes))
                 return fail(error, Error::cocoa(CocoaError::UserCancelled, textOf(from)));
         }

@@ -85,14 +85,16 @@ Url KTNSFileManagerLocal::doCreateFileFromURL(const Url &url, const Url &content
     // No file is a new version of a whole folder.
     const bool replaces = attributes.contains(KTNSFileVersion) && isSourceFolder == isTargetFolder;
     const auto copy = replaces ? &FileManager::copyItemReplacing : &FileManager::copyItem;
-    return (files().*copy)(source.path(), target, error, copyProgress(progress, source)) ? url : Url();
+    return (files().*copy)(source.path(), target, error, copyProgress(progress, source), syncsCopies())
+               ? url
+               : Url();
 }
 
 Url KTNSFileManagerLocal::doCopyItem(
     const Url &url, const Url &toURL, Error *error, const Progress &progress) {
     const Url source = localURLForURL(url);
-    return files().copyItem(
-               source.path(), localURLForURL(toURL).path(), error, copyProgress(progress, source))
+    return files().copyItem(source.path(), localURLForURL(toURL).path(), error,
+               copyProgress(progress, source), syncsCopies())
                ? toURL
                : Url();
 }

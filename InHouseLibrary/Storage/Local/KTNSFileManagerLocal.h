@@ -17,6 +17,8 @@ public:
 protected:
     /// The file whose path from the folder is the item's. Null without a folder, or when the path leaves it.
     static Url fileBelow(const Url &folder, const Url &url);
+    /// Whether the folder may be on a disk that is unplugged as soon as a copy counts as done.
+    virtual bool syncsCopies() const { return false; }
 
     Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
         Error *error, const Progress &progress) override;

@@ -27,6 +27,7 @@ public:
     Url localURLForURL(const Url &url) const override { return url; }
 
 protected:
+    bool syncsCopies() const override { return isBaseURLSecurityScoped(); }
     Url doCreateDirectory(const Url &url, bool withIntermediateDirectories, const QVariantMap &attributes,
         Error *error, const Progress &progress) override;
     Url doCreateFileWithContents(const Url &url, const MappedFile &contents, const QVariantMap &attributes,

@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
@@ -8,6 +9,7 @@
 #include "InHouseLibrary/Storage/NoteStore.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Files/FileWrites.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
@@ -23,6 +25,8 @@
 
 #include <QDir>
 #include <QProcess>
+
+#include <sys/stat.h>
 
 namespace {
 using Selector = KTUISendSelectorViewController;
@@ -486,6 +490,43 @@ TEST_F(SendFilesTest, SaysThatTheAccountsFolderIsGone) {
     ASSERT_TRUE(wait(progresses));
     EXPECT_EQ(progresses[0]->error().localizedDescription(),
         format(localizedText("Account-FolderGone"), "/gone/away", "NAS"));
+}
+
+TEST_F(SendFilesTest, HasFilesOnAStickWhenTheyCountAsSent) {
+    /// Knows what was brought to it.
+    struct Disk : FileWrites {
+        Disk() { replace(this); }
+        ~Disk() override { withdraw(); }
+        int sync(int file) override {
+            struct stat status;
+            ::fstat(file, &status);
+            const std::lock_guard lock(mutex);
+            synced.insert(status.st_ino);
+            return FileWrites::sync(file);
+        }
+        std::mutex mutex;
+        QSet<ino_t> synced;
+    };
+    // Another file system than that of the memos.
+    const QTemporaryDir stick(u"/dev/shm/sonvera-test-XXXXXX"_s);
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier(u"Files"_s);
+    ASSERT_TRUE(make<KTACAccountLinkerSecurityScopedURL>(account)->linkToFolder(
+        Url::fromFilePath(stick.path(), true)));
+    const auto send = [&](const QByteArray &sound) {
+        const auto progresses =
+            Selector::send({.account = account, .items = {make<Memo>("Talk", sound)}}, nullptr);
+        EXPECT_TRUE(wait(progresses));
+        return progresses.first();
+    };
+    {
+        Disk disk;
+        EXPECT_TRUE(send("sound")->isComplete());
+        for (const QString name : {"", "Talk.m4a", "Talk_.vtt"}) {
+            struct stat status;
+            ASSERT_EQ(::stat(qPrintable(stick.filePath(name)), &status), 0) << qPrintable(name);
+            EXPECT_TRUE(disk.synced.contains(status.st_ino)) << qPrintable(name);
+        }
+    }
 }
 
 TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {

@@ -65,7 +65,7 @@ Error copyBeside(const QString &from, const QString &folder) {
         const QString name =
             number == 1 ? info.fileName() : u"%1 %2%3"_s.arg(info.completeBaseName()).arg(number).arg(suffix);
         Error error;
-        if (files.copyItem(from, folder + '/' + name, &error))
+        if (files.copyItem(from, folder + '/' + name, &error, {}, true))
             return {};
         if (!error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists))
             return error;
@@ -83,7 +83,7 @@ void save(const QList<Url> &files, const QString &target, const std::shared_ptr<
             }
         } else if (QFileInfo(target) != QFileInfo(files.first().path())) {
             // The dialog has asked about what stands there.
-            FileManager::defaultManager().copyItemReplacing(files.first().path(), target, &error);
+            FileManager::defaultManager().copyItemReplacing(files.first().path(), target, &error, {}, true);
         }
         if (error)
             MainLoop::shared().post([error, presenter] { showActivityFailure(error, presenter.lock()); });
