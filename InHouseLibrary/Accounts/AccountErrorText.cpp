@@ -5,9 +5,12 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "InHouseLibrary/Storage/Local/PickedFolder.h"
 #include "InHouseLibrary/Storage/Remote/CloudAccounts.h"
 #include "InHouseLibrary/Storage/Remote/SshSession.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Network/FtpTransfer.h"
 #include "Platform/Network/HttpTransfer.h"
@@ -37,6 +40,16 @@ QString textOfSftpError(qint64 code) {
     default:
         return {};
     }
+}
+
+/// Whether a folder on this device has no room, though the memos' disk may have some.
+bool isOtherDiskFull(const KTACAccount::Pointer &account, const Error &error) {
+    const auto type = account->accountType();
+    if (!error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace) || !type ||
+        type->identifier() != KTACAccountTypeIdentifierSecurityScopedURL)
+        return false;
+    const Url folder = bookmarkedFolderOfServiceURL(account->serviceURL());
+    return folder && !FileManager::defaultManager().areOnOneVolume(folder.path(), Containers::home());
 }
 
 /// Whether the server sends those who come to another one, which gets no password.
@@ -71,6 +84,10 @@ bool isUntrustedCertificate(const Error &error) {
 }
 
 Error accountFolderError(const KTACAccount::Pointer &account, const Error &error) {
+    if (isOtherDiskFull(account, error))
+        return Error(
+            CocoaErrorDomain, CocoaError::FileWriteOutOfSpace, localizedText(u"Account-FolderFull"_s))
+            .withUnderlying(error);
     const bool isMissing = error.is(CocoaErrorDomain, CocoaError::FileNoSuchFile) ||
                            error.is(CocoaErrorDomain, CocoaError::FileReadNoSuchFile);
     const auto type = isMissing ? account->accountType() : nullptr;
@@ -118,7 +135,8 @@ bool isBusyAccountServer(const Error &error) {
         if (statuses.contains(one.userInfo().value(KTNSURLDownloadStatusKey).toInt()))
             return true;
     // Each kind of server has a code of its own for it.
-    return accountErrorText(error) == localizedText(u"Account-ServerFull"_s);
+    const QString text = accountErrorText(error);
+    return text == localizedText(u"Account-ServerFull"_s) || text == localizedText(u"Account-FolderFull"_s);
 }
 
 QString accountErrorText(const Error &error) {

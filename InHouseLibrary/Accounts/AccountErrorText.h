@@ -10,9 +10,9 @@ bool isDemandForTls(const Error &error);
 bool isUntrustedCertificate(const Error &error);
 /// Whether the server has answered, but can't have or make the folder.
 bool isWrongAccountFolder(const Error &error);
-/// What a request below the account's folder has failed with; where that folder has gone, an error that says
-/// so in its place. One on this device may come back, and is like a server that can't be reached. Asks the
-/// server: not for the main thread.
+/// What a request below the account's folder has failed with; where that folder has gone, or its disk is full
+/// and isn't the memos' own, an error that says so in its place. One on this device may come back, and is
+/// like a server that can't be reached. Asks the server: not for the main thread.
 Error accountFolderError(const KTACAccount::Pointer &account, const Error &error);
 /// Whether the user can help by checking the account.
 bool isAccountToBeChecked(const Error &error);
@@ -20,7 +20,7 @@ bool isAccountToBeChecked(const Error &error);
 bool isUnreachedAccountServer(const Error &error);
 /// Or what has answered in its place isn't the server, as in a hotel whose guests have to sign in first.
 bool isAccountServerAway(const Error &error);
-/// The server has no room or no time just now.
+/// The server, or the disk in its place, has no room or no time just now.
 bool isBusyAccountServer(const Error &error);
 /// Why an account's server can't be used, for the user. A wrong password reads alike on all servers.
 QString accountErrorText(const Error &error);

@@ -416,6 +416,12 @@ bool FileManager::isOnLocalVolume(const QString &path) const {
     return !remote.contains(QStorageInfo(path).fileSystemType());
 }
 
+bool FileManager::areOnOneVolume(const QString &path, const QString &other) const {
+    struct stat one, two;
+    return ::stat(systemPath(path).constData(), &one) == 0 &&
+           ::stat(systemPath(other).constData(), &two) == 0 && one.st_dev == two.st_dev;
+}
+
 bool FileManager::setAttributes(const QVariantMap &attributes, const QString &path, Error *error) {
     const QByteArray item = systemPath(path);
     struct stat status;

@@ -74,6 +74,8 @@ public:
     QVariantMap attributesOfFileSystem(const QString &path, Error *error = nullptr) const;
     /// False for what is reached through a network.
     bool isOnLocalVolume(const QString &path) const;
+    /// False also when one of them can't be looked at.
+    bool areOnOneVolume(const QString &path, const QString &other) const;
     /// Dates and permissions; other keys are ignored. A link's own dates are set, but what it points to
     /// stays.
     bool setAttributes(const QVariantMap &attributes, const QString &path, Error *error = nullptr);

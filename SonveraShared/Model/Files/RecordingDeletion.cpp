@@ -4,15 +4,12 @@
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
-#include "Platform/Kernel/SystemPath.h"
 #include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
 #include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/NotificationManager.h"
-
-#include <sys/stat.h>
 
 namespace {
 
@@ -23,10 +20,8 @@ bool isWriteProtected(const QString &path) {
 }
 
 bool isOnDiskOfTrash(const QString &path) {
-    const QString trash = KTNSFileManagerTrash::defaultManager()->baseURL().path();
-    struct stat own, other;
-    return ::stat(systemPath(path).constData(), &own) == 0 &&
-           ::stat(systemPath(trash).constData(), &other) == 0 && own.st_dev == other.st_dev;
+    return FileManager::defaultManager().areOnOneVolume(
+        path, KTNSFileManagerTrash::defaultManager()->baseURL().path());
 }
 
 /// Of a memo that isn't deleted after all. What was stored for the trash would be older than the memo one

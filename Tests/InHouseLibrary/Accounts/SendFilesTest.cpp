@@ -1,3 +1,4 @@
+#include "InHouseLibrary/Accounts/AccountErrorText.h"
 #include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
 #include "InHouseLibrary/Accounts/KTUIAccountEditorViewController.h"
@@ -9,7 +10,6 @@
 #include "InHouseLibrary/Storage/NoteStore.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Files/FileManager.h"
-#include "Platform/Files/FileWrites.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/TextField.h"
@@ -21,6 +21,7 @@
 #include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 #include "Tests/Support/ScriptedServer.h"
+#include "Tests/Support/SimulatedDisks.h"
 #include "Tests/Support/WebDavServer.h"
 
 #include <QDir>
@@ -527,6 +528,10 @@ TEST_F(SendFilesTest, HasFilesOnAStickWhenTheyCountAsSent) {
             EXPECT_TRUE(disk.synced.contains(status.st_ino)) << qPrintable(name);
         }
     }
+    const SmallDisk disk(stick.path(), 100);
+    const Error full = send(QByteArray(100, 's'))->error();
+    EXPECT_EQ(accountErrorText(full), localizedText("Account-FolderFull"));
+    EXPECT_TRUE(isBusyAccountServer(full)) << "it's tried again later";
 }
 
 TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
