@@ -18,6 +18,7 @@
 
 #include <QElapsedTimer>
 #include <QSet>
+#include <QUuid>
 
 #include <mutex>
 
@@ -51,6 +52,9 @@ bool isGone(const Error &error) {
 
 /// At what a note has.
 constexpr int MostLooks = 3;
+
+/// Once so many names were taken, one that can't be is looked for.
+constexpr int MostTakenNames = 20;
 
 /// In seconds. Items are made ready ahead of their turn only while that comes so soon that nobody changes
 /// them until then.
@@ -419,7 +423,12 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
     SendItem &item = *m_request.items[index];
     const Progress &progress = m_progresses[index];
     m_arrived.clear();
-    for (;;) {
+    for (;; ++m_takenNames) {
+        if (progress->isCanceled())
+            return fail(error, Error::cocoa(CocoaError::UserCancelled));
+        if (m_takenNames >= MostTakenNames && hasAnyName())
+            return fail(error,
+                Error(UrlErrorDomain, UrlError::CannotParseResponse, localizedText(u"Account-NoWebDav"_s)));
         QString itemName;
         QList<bool> areThere;
         const QStringList names = m_names.take(contents, &itemName);
@@ -456,6 +465,17 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
             progress->ignoreFailedSubprogress(step.progress);
         *error = {};
     }
+}
+
+bool SendRun::hasAnyName() {
+    const auto type = m_account->accountType();
+    const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
+    const QString unknown = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const Url url = store ? addressOf(*store, urlFor(unknown), nullptr) : Url();
+    const bool hasIt = url && store->fileExistsAtURL(url);
+    if (!hasIt)
+        m_takenNames = 0;
+    return hasIt;
 }
 
 std::optional<bool> SendRun::lookFor(

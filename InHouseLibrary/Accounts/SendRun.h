@@ -73,6 +73,8 @@ private:
     /// Whether the account has to be checked, and the user has done so.
     bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;
+    /// Whether the server is said to have a file of any name, as by a web page that answers every path.
+    bool hasAnyName();
     /// Which files an earlier run has sent. False when other files have some of the names, nothing when that
     /// can't be found out.
     std::optional<bool> lookFor(const QStringList &names, const QList<SendItem::File> &files,
@@ -94,5 +96,7 @@ private:
     /// The files of the present item on the server.
     QList<Url> m_arrived;
     SendNames m_names;
+    /// Since a name was free that had to be.
+    int m_takenNames = 0;
     bool m_mayAsk;
 };

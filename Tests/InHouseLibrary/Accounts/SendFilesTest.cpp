@@ -534,6 +534,38 @@ TEST_F(SendFilesTest, HasFilesOnAStickWhenTheyCountAsSent) {
     EXPECT_TRUE(isBusyAccountServer(full)) << "it's tried again later";
 }
 
+TEST_F(SendFilesTest, TriesNoNamesForEver) {
+    std::atomic<int> requests = 0;
+    // A page for each path that begins so, and no WebDAV.
+    const auto sendTo = [&](const QByteArray &known) {
+        requests = 0;
+        const ScriptedServer pages([&](ServerConnection &client) {
+            const QByteArray head = client.readHead();
+            const bool isReading = head.startsWith("GET ") || head.startsWith("HEAD ");
+            const bool isThere = head.split(' ').value(1).startsWith(known);
+            client.write(QByteArray("HTTP/1.1 ") +
+                         (!isReading   ? "405"
+                             : isThere ? "200"
+                                       : "404") +
+                         " \r\nConnection: close\r\nContent-Length: " + (isReading && isThere ? "4" : "0") +
+                         "\r\n\r\n" + (isThere && head.startsWith("GET ") ? "page" : ""));
+            client.finish();
+            ++requests;
+        });
+        const auto account = KTACAccount::accountForServiceURL(Url::fromString(pages.address + '/'));
+        const auto progresses =
+            Selector::send({.account = account, .items = {make<Memo>("Talk", "1")}}, nullptr);
+        MainLoop::shared().runUntil([&] { return requests > 200 || progresses[0]->isStopped(); }, 60);
+        progresses[0]->cancel();
+        EXPECT_TRUE(wait(progresses));
+        return progresses[0]->error();
+    };
+    EXPECT_EQ(sendTo("/").localizedDescription(), localizedText("Account-NoWebDav"));
+    EXPECT_LT(requests, 200);
+    EXPECT_TRUE(sendTo("/Talk").isCancelled()) << "these might all be there";
+    EXPECT_GT(requests, 200);
+}
+
 TEST_F(SendFilesTest, MakesANoteThatShowsTheFiles) {
     const auto type = make<NoteType>();
     KTACAccountType::registerAccountType(type);
