@@ -535,7 +535,8 @@ void Editor::updateModelWithUI() {
     const QString scheme = server.left(std::max<qsizetype>(schemeEnd, 0));
     if (schemeEnd >= 0)
         server = server.mid(schemeEnd + 3);
-    takeTypeOf(scheme);
+    // Nextcloud shows it with its scheme, which many leave out.
+    takeTypeOf(schemeEnd < 0 && server.contains(u"/remote.php/"_s) ? u"https"_s : scheme);
     const bool isOtherType = m_type != m_account->accountType();
     const bool hasServer = m_type && m_type->isServerAddressSettable();
     const bool isOtherServer = isOtherType || (hasServer && server != m_account->serverAddress());
@@ -674,10 +675,14 @@ void Editor::checkDidEnd(
     if (question)
         return ask(*question);
     const bool isFolder = isWrongAccountFolder(check->error()) && detailCells().contains(m_folder);
+    // The check makes a folder that only the account names.
+    const bool isMissing = isFolder && check->error().isNoSuchFile();
     const bool isPicked = detailCells().contains(m_pickedFolder);
     QString reason = accountErrorText(check->error());
     if (isPicked && !isLinked())
         reason = localizedText(u"Account-NoFolder"_s);
+    else if (isMissing)
+        reason = localizedText(u"Account-FolderMissing"_s);
     else if (check->error().is(UrlErrorDomain, UrlError::BadURL) && detailCells().contains(m_server))
         reason = localizedText(u"Account-NoAddress"_s);
     else if (isUntrustedCertificate(check->error()) && detailCells().contains(m_certificate))
@@ -690,9 +695,9 @@ void Editor::checkDidEnd(
     alert->addCancelActionWithTitle(localizedText(u"OkButtonTitle"_s));
     // What is likely to be wrong.
     const bool isLogin = isWrongAccountLogin(check->error());
-    alert->setCompletionHandler(whileAlive(this, [isLogin, isFolder](Editor &self) {
+    alert->setCompletionHandler(whileAlive(this, [isLogin, isFolder, isMissing](Editor &self) {
         const auto fields = self.shownFields();
-        auto *field = isLogin ? self.m_password : isFolder ? self.m_folder : self.m_server;
+        auto *field = isLogin ? self.m_password : isFolder && !isMissing ? self.m_folder : self.m_server;
         if (!fields.contains(field) || !self.isAppeared())
             return;
         field->rightTF()->beginEditing();

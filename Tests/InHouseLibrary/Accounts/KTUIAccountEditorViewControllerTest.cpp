@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountLinker.h"
 #include "InHouseLibrary/Accounts/KTACAccountStore.h"
 #include "InHouseLibrary/Accounts/KTACAccountType.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Progress/KTNSProgress.h"
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
 #include "Platform/Interface/AlertController.h"
@@ -255,6 +256,19 @@ TEST_F(AccountEditorTest, AddsSshServersWhereTheirUserMayWrite) {
     EXPECT_FALSE(pressDone());
     ASSERT_EQ(results.size(), 2);
     EXPECT_EQ(results[1]->realPath(), "/in it/");
+}
+
+TEST_F(AccountEditorTest, KnowsAWebAddressWithoutItsSchemeAndWhatIsWrongWithIt) {
+    const WebDavServer server;
+    editor->setContext(QStringList{"SFTP", "FTP", "WebDAV"});
+    enter("Address", server.http + "/remote.php/dav/files/ann/");
+    const auto told = pressDone();
+    ASSERT_TRUE(told);
+    EXPECT_EQ(editor->account()->accountType()->identifier(), "WebDAV");
+    EXPECT_EQ(told->message(), localizedText("Account-FolderMissing"));
+    told->dismiss(false);
+    settle();
+    EXPECT_EQ(window->focusWidget(), field("Address"));
 }
 
 TEST_F(AccountEditorTest, ChangesNoAccountThatIsStillWanted) {
