@@ -14,19 +14,15 @@ bool isNumberOrAbsent(const QVariant &value) {
 
 SegmentedText joinSegments(const QList<MP4SubtitleSegment> &segments, QChar separator) {
     SegmentedText joined;
-    bool endsInSpace = true;
     for (qsizetype i = 0; i < segments.size(); ++i) {
         const QString &text = segments[i].substring;
-        if (text.isEmpty()) {
-            endsInSpace = false;
+        if (text.isEmpty())
             continue;
-        }
-        qsizetype start = joined.text.size();
-        if (!endsInSpace && !text.front().isSpace())
+        const qsizetype start = joined.text.size();
+        if (start > 0 && !joined.text.back().isSpace() && !text.front().isSpace())
             joined.text += separator;
         joined.text += text;
         joined.runs.append({start, joined.text.size() - start, i});
-        endsInSpace = text.back().isSpace();
     }
     return joined;
 }

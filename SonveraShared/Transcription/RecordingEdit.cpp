@@ -8,10 +8,17 @@ SVTranscription transcriptionByReplacing(
     QList<SVTranscriptionSegment> words = transcription.segments(), typed;
     std::ranges::copy_if(words, std::back_inserter(typed), isWithoutTimes);
     words.removeIf(isWithoutTimes);
-    for (SVTranscriptionSegment &text : typed)
-        text.timestamp = text.timestamp < removedEnd
-                             ? std::min(text.timestamp, edit.position)
-                             : text.timestamp - edit.removedLength + edit.insertedLength;
+    const auto lastWord = std::find_if(
+        words.crbegin(), words.crend(), [](const auto &word) { return !word.substring.isEmpty(); });
+    const double wordsEnd = lastWord == words.crend() ? 0 : lastWord->timestamp + lastWord->duration;
+    for (SVTranscriptionSegment &text : typed) {
+        // Notes below all words stay there, also when the last ones are replaced.
+        const bool isBelow = wordsEnd > 0 && text.timestamp >= wordsEnd && text.timestamp > edit.position;
+        text.timestamp =
+            text.timestamp < removedEnd && !isBelow
+                ? std::min(text.timestamp, edit.position)
+                : std::max(text.timestamp - edit.removedLength, edit.position) + edit.insertedLength;
+    }
     const SVTranscription former = SVTranscription(words)
                                        .transcriptionBySplittingAtTimestamp(edit.position)
                                        .transcriptionBySplittingAtTimestamp(removedEnd);

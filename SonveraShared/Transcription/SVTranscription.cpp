@@ -22,16 +22,26 @@ qsizetype placeBetweenWords(const QString &text, double part) {
 } // namespace
 
 const QRegularExpression &unspokenText() {
-    // Up to three words, none in small letters: "He said: " is spoken.
+    // Up to three words, none in small letters: "He said: " is spoken. No blank follows a wide colon.
     static const QRegularExpression unspoken(
-        uR"(\s*\n(?:\s*(?:[^\s\p{Ll}:][^\s:]*\h+){0,2}[^\s\p{Ll}:][^\s:]*:(?:\s+|$))?)"_s,
+        uR"(\s*\n(?:\s*(?:[^\s\p{Ll}:：][^\s:：]*\h+){0,2}[^\s\p{Ll}:：][^\s:：]*(?::(?:\s+|$)|：\s*))?)"_s,
         QRegularExpression::UseUnicodePropertiesOption);
     return unspoken;
+}
+
+QString speakerIn(const QString &line) {
+    return unspokenText().match(u'\n' + line).captured().trimmed();
 }
 
 bool isWithoutTimes(const SVTranscriptionSegment &segment) {
     constexpr double shortestWord = 0.005;
     return segment.duration < shortestWord && !segment.substring.isEmpty();
+}
+
+bool SVTranscription::hasTimes() const {
+    const auto segments = this->segments();
+    return std::ranges::any_of(segments,
+        [](const auto &segment) { return !segment.substring.isEmpty() && !isWithoutTimes(segment); });
 }
 
 double SVTranscription::duration() const {
@@ -40,60 +50,6 @@ double SVTranscription::duration() const {
 
 SegmentedText SVTranscription::attributedStringForTranscription(const SVTranscription &transcription) {
     return joinSegments(transcription.segments(), u' ');
-}
-
-SVTranscription SVTranscription::transcriptionForAttributedString(
-    const SegmentedText &text, const SVTranscription &initial) {
-    QList<SVTranscriptionSegment> segments = initial.segments();
-    if (segments.isEmpty()) {
-        if (text.text.isEmpty())
-            return initial;
-        return SVTranscription({{0, 0, text.text}});
-    }
-    QList<QString> texts(segments.size());
-    qsizetype position = 0;
-    qsizetype current = text.runs.isEmpty() ? 0 : text.runs.first().segment;
-    auto take = [&](qsizetype end) {
-        if (current >= 0 && current < texts.size())
-            texts[current] += QStringView(text.text).sliced(position, end - position);
-        position = end;
-    };
-    for (const SegmentedText::Run &run : text.runs) {
-        take(std::clamp(run.start, position, text.text.size()));
-        current = run.segment;
-        take(std::clamp(run.start + run.length, position, text.text.size()));
-    }
-    take(text.text.size());
-
-    QList<SVTranscriptionSegment> edited;
-    // The latest with words, and whether a blank follows them. It may belong to a word that was deleted.
-    qsizetype former = -1;
-    bool isApart = true;
-    for (qsizetype i = 0; i < segments.size(); ++i) {
-        SVTranscriptionSegment segment = segments[i];
-        const bool joinsFormer = !isApart && !texts[i].isEmpty() && !texts[i].front().isSpace();
-        if (!texts[i].isEmpty())
-            isApart = texts[i].back().isSpace();
-        // The blank between two segments stands in the text only.
-        bool hasSeparator = texts[i].startsWith(u' ') && !segment.substring.startsWith(u' ');
-        QString words = hasSeparator ? texts[i].sliced(1) : texts[i];
-        if (words.isEmpty() && !segment.substring.isEmpty())
-            continue;
-        if (joinsFormer) {
-            // Two segments would get their blank back.
-            edited.resize(former + 1);
-            edited.last().substring += words;
-            edited.last().duration = std::max(
-                edited.last().duration, segment.timestamp + segment.duration - edited.last().timestamp);
-            continue;
-        }
-        if (!words.isEmpty()) {
-            segment.substring = words;
-            former = edited.size();
-        }
-        edited.append(segment);
-    }
-    return SVTranscription(edited);
 }
 
 SVTranscription SVTranscription::subtranscriptionToTimestamp(double timestamp) const {

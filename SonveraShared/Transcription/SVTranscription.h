@@ -16,6 +16,8 @@ bool isWithoutTimes(const SVTranscriptionSegment &segment);
 /// Finds what nobody has said in a segment's text: line ends, and who speaks, where somebody has typed that
 /// behind one ("Anna: ").
 const QRegularExpression &unspokenText();
+/// "Anna:" where a line begins so. Else empty.
+QString speakerIn(const QString &line);
 
 /// A transcript: segments in the order of time. Operations answer new ones. A default-made one is null: no
 /// transcript; as an argument it counts as an empty one.
@@ -31,6 +33,8 @@ public:
     bool isNull() const { return m_subtitle.isNull(); }
     /// True when no segment has text.
     bool isEmpty() const { return m_subtitle.isEmpty(); }
+    /// False when all of it was typed where nothing had been recognised.
+    bool hasTimes() const;
     QList<SVTranscriptionSegment> segments() const { return m_subtitle.segments(); }
     /// The end of the last segment, in seconds.
     double duration() const;
@@ -38,8 +42,10 @@ public:
     /// One running text, with blanks between segments that bring no white space of their own.
     QString formattedString() const { return attributedStringForTranscription(*this).text; }
     static SegmentedText attributedStringForTranscription(const SVTranscription &transcription);
-    /// The transcript of an edited text: each segment of `initial` keeps its times and takes the text that is
-    /// left of it. Text of no segment belongs to the one before it.
+    /// The transcript of an edited text, in which recognised words keep their times, and what was typed
+    /// beside, between or in place of them shares these. Text has none on lines of its own above or below all
+    /// of them, nor in place of all or of more than a minute. Text of no segment belongs to the one before
+    /// it.
     static SVTranscription transcriptionForAttributedString(
         const SegmentedText &text, const SVTranscription &initial);
 
