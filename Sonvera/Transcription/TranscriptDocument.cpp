@@ -1,6 +1,7 @@
 #include "Sonvera/Transcription/TranscriptDocument.h"
 
 #include "Platform/Interface/TextScale.h"
+#include "SonveraShared/Transcription/SpokenPart.h"
 
 #include <QSet>
 #include <QTextBlock>
@@ -34,6 +35,24 @@ QTextBlockFormat paragraphFormat() {
     format.setLineHeight(LineHeight * std::max(1.0, Theme::textScale()), QTextBlockFormat::MinimumHeight);
     format.setBottomMargin(ParagraphSpacing);
     return format;
+}
+
+/// Whether the user has written all of a line.
+bool isTyped(const QTextBlock &line, const QList<SVTranscriptionSegment> &segments) {
+    for (auto it = line.begin(); !it.atEnd(); ++it) {
+        const auto segment = segments.value(it.fragment().charFormat().intProperty(SegmentProperty));
+        if (!spokenPartOf(it.fragment().text().trimmed(), segment.substring.trimmed()).isEmpty())
+            return false;
+    }
+    return line.length() > 1;
+}
+
+/// Whether the line end is the transcript's now that only the screen had there.
+bool isKept(const QTextBlock &line, const QList<SVTranscriptionSegment> &segments) {
+    const QString speaker = speakerIn(line.text());
+    const auto words = segments.value(line.charFormat().intProperty(BreakProperty)).substring;
+    return (!speaker.isEmpty() && speakerIn(words) != speaker) || isTyped(line, segments) ||
+           isTyped(line.previous(), segments);
 }
 } // namespace
 
@@ -93,7 +112,8 @@ int placeOfWords(const QTextDocument &document, const SVTranscription &transcrip
     return 0;
 }
 
-SegmentedText textOfTranscription(const QTextDocument &document) {
+SegmentedText textOfTranscription(const QTextDocument &document, const SVTranscription &transcription) {
+    const auto segments = transcription.segments();
     SegmentedText edited;
     const auto add = [&edited](const QString &text, const QTextCharFormat &format) {
         if (format.hasProperty(SegmentProperty))
@@ -108,7 +128,10 @@ SegmentedText textOfTranscription(const QTextDocument &document) {
             const bool isOurs = format.hasProperty(BreakProperty) && !breaks.contains(segment);
             if (isOurs)
                 breaks.insert(segment);
-            add(isOurs ? u" "_s : u"\n"_s, format);
+            if (!isOurs || isKept(block, segments))
+                add(u"\n"_s, format);
+            else if (!edited.text.isEmpty() && !edited.text.back().isSpace())
+                add(u" "_s, format);
         }
         for (auto it = block.begin(); !it.atEnd(); ++it) {
             const QString text = it.fragment().text().replace(QChar::LineSeparator, u'\n');

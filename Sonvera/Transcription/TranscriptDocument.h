@@ -15,5 +15,5 @@ void appendTranscription(
     QTextDocument &document, const SVTranscription &transcription, qsizetype firstSegment = 0);
 /// Where the words begin that are said then; 0 behind the last ones.
 int placeOfWords(const QTextDocument &document, const SVTranscription &transcription, double seconds);
-/// The text as the transcript has it.
-SegmentedText textOfTranscription(const QTextDocument &document);
+/// The text as the transcript has it that it was made of.
+SegmentedText textOfTranscription(const QTextDocument &document, const SVTranscription &transcription);

@@ -151,7 +151,7 @@ SVTranscription Editor::transcription() const {
     if (!textView() || !textView()->document()->isModified())
         return m_latestTranscription;
     return SVTranscription::transcriptionForAttributedString(
-        textOfTranscription(*textView()->document()), m_latestTranscription);
+        textOfTranscription(*textView()->document(), m_latestTranscription), m_latestTranscription);
 }
 
 void Editor::setTranscription(const SVTranscription &transcription) {

@@ -1,0 +1,147 @@
+#include "Sonvera/Transcription/TranscriptDocument.h"
+
+#include "Sonvera/Sending/SentMemo.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
+#include "SonveraShared/Model/Recording.h"
+#include "Tests/Support/InterfaceTest.h"
+
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QTextDocument>
+
+namespace {
+const QString start = u"START"_s, end = u"END"_s;
+
+/// "0+3 Hello|3+0 typed": times and texts of the segments.
+QString summary(const SVTranscription &transcription) {
+    QStringList parts;
+    for (const SVTranscriptionSegment &segment : transcription.segments())
+        if (!segment.substring.isEmpty())
+            parts.append(u"%1+%2 %3"_s.arg(segment.timestamp).arg(segment.duration).arg(segment.substring));
+    return parts.join(u'|');
+}
+
+/// As keys do: over words, in front of them, or at an end of the text.
+void type(QTextDocument &document, const QString &place, const QString &text, bool isOver) {
+    QTextCursor cursor = place == start || place == end ? QTextCursor(&document) : document.find(place);
+    ASSERT_FALSE(cursor.isNull()) << qPrintable(place);
+    if (place == end)
+        cursor.movePosition(QTextCursor::End);
+    else if (!isOver)
+        cursor.setPosition(cursor.selectionStart());
+    for (const QChar letter : text)
+        letter == u'\n' ? cursor.insertBlock() : cursor.insertText(letter);
+}
+
+SVTranscription transcriptOf(const QTextDocument &document, const SVTranscription &initial) {
+    return SVTranscription::transcriptionForAttributedString(textOfTranscription(document, initial), initial);
+}
+
+using TranscriptDocumentTest = InterfaceTest;
+} // namespace
+
+TEST_F(TranscriptDocumentTest, WhatIsTypedSharesTheTimeOfWordsOrHasNone) {
+    const SVTranscription talk({{0, 3, {}}, {3, 4, u"Good morning everybody."_s},
+        {7, 4, u"The roof has to be repaired."_s}, {11, 4, u"See you next week."_s}}),
+        japanese({{3, 4, u"みなさんおはようございます。"_s}, {7, 4, u"屋根を直さないといけません。"_s}}),
+        hour({{0, 4, u"Good morning everybody."_s}, {4, 90, u"The roof has to be repaired."_s},
+            {94, 4, u"See you next week."_s}});
+    const struct {
+        const char *name;
+        const SVTranscription &initial;
+        QString place, text, expected;
+        /// Without the sound of the first seven seconds.
+        QString cut;
+        bool isOver = false;
+    } cases[] = {
+        {"heading", talk, start, u"Meeting\n5 May\n"_s,
+            u"0+0 Meeting\n5 May\n|3+4 Good morning everybody.|7+4 The roof has to be repaired.|11+4 See you next week."_s,
+            u"Meeting\n5 May\nThe roof has to be repaired. See you next week."_s},
+        {"notes", talk, end, u"\nCall him 📞"_s,
+            u"3+4 Good morning everybody.|7+4 The roof has to be repaired.|11+4 See you next week.|15+0 \nCall him 📞"_s,
+            u"The roof has to be repaired. See you next week.\nCall him 📞"_s},
+        {"who speaks", talk, start, u"Meeting\nAnna:\n"_s,
+            u"0+0 Meeting\n|3+4 Anna:\nGood morning everybody.|7+4 The roof has to be repaired.|11+4 See you next week."_s,
+            u"Meeting\nThe roof has to be repaired. See you next week."_s},
+        {"between", talk, u"The roof"_s, u"\nAside\n"_s,
+            u"3+4 Good morning everybody.|7+4 \nAside\nThe roof has to be repaired.|11+4 See you next week."_s,
+            u"\nAside\nThe roof has to be repaired. See you next week."_s},
+        {"first words corrected", talk, u"Good morning"_s, u"Good evening"_s,
+            u"3+4 Good evening everybody.|7+4 The roof has to be repaired.|11+4 See you next week."_s,
+            u"The roof has to be repaired. See you next week."_s, true},
+        {"phrases replaced", talk, u"Good morning everybody. The roof has to be repaired."_s, u"Hm."_s,
+            u"3+8 Hm.|11+4 See you next week."_s, u"See you next week."_s, true},
+        {"all replaced", talk, u"Good morning everybody. The roof has to be repaired. See you next week."_s,
+            u"We greet each other, and talk about the roof."_s,
+            u"3+0 We greet each other, and talk about the roof."_s,
+            u"We greet each other, and talk about the roof."_s, true},
+        {"more than a minute replaced", hour, u"The roof has to be repaired."_s, u"Long talk, left out"_s,
+            u"0+4 Good morning everybody.|4+0 Long talk, left out|94+4 See you next week."_s,
+            u"Long talk, left out See you next week."_s, true},
+        {"without blanks", japanese, start, u"会議の記録\n"_s,
+            u"0+0 会議の記録\n|3+4 みなさんおはようございます。|7+4 屋根を直さないといけません。"_s,
+            u"会議の記録\n屋根を直さないといけません。"_s},
+        {"a letter corrected without blanks", japanese, u"おはよう"_s, u"お早う"_s,
+            u"3+4 みなさんお早うございます。|7+4 屋根を直さないといけません。"_s,
+            u"屋根を直さないといけません。"_s, true},
+    };
+    for (const auto &[name, initial, place, text, expected, cut, isOver] : cases) {
+        SCOPED_TRACE(name);
+        QTextDocument document;
+        appendTranscription(document, initial);
+        type(document, place, text, isOver);
+        const SVTranscription edited = transcriptOf(document, initial);
+        EXPECT_EQ(summary(edited), expected);
+        EXPECT_EQ(edited.formattedString(), document.toPlainText().replace(u" \n"_s, u"\n"_s));
+        const auto memo = make<Recording>();
+        memo->setDuration(100);
+        EXPECT_EQ(notesForRecordingDescriptions(
+                      memo->recordingDescriptionsRemovingPosition(0, 7, false), 0, memo, {{}, edited, 0})
+                      .words.formattedString(),
+            cut);
+        while (document.isUndoAvailable())
+            document.undo();
+        EXPECT_EQ(summary(transcriptOf(document, initial)), summary(initial));
+    }
+}
+
+// The screen shows long speech in paragraphs of its own.
+TEST_F(TranscriptDocumentTest, LinesThatAreTypedAtAParagraphAreItsOwn) {
+    QList<SVTranscriptionSegment> segments;
+    for (int i = 0; i < 60; ++i)
+        segments.append({3.0 * i, 3, u"This is sentence %1."_s.arg(i)});
+    const SVTranscription speech(segments);
+    QTextDocument shown;
+    appendTranscription(shown, speech);
+    const QString paragraph = shown.findBlockByNumber(1).text().first(20);
+    const struct {
+        QString text, expected;
+    } cases[] = {
+        {u"Anna: "_s, u".\nAnna: "_s},
+        {u"アンナ："_s, u".\nアンナ："_s},
+        {u"Chapter 2\n"_s, u".\nChapter 2\n"_s},
+        {u"And "_s, u". And "_s},
+    };
+    for (const auto &[text, expected] : cases) {
+        QTextDocument document;
+        appendTranscription(document, speech);
+        type(document, paragraph, text, false);
+        const SVTranscription edited = transcriptOf(document, speech);
+        EXPECT_EQ(edited.formattedString(),
+            speech.formattedString().replace(u". "_s + paragraph, expected + paragraph));
+        const auto memo = make<Recording>();
+        memo->setTranscription(edited);
+        EXPECT_TRUE(make<SentMemo>(nullptr, memo)
+                        ->descriptionAsHTML()
+                        .contains(QString(expected).replace(u'\n', u"<br/>"_s) + paragraph));
+    }
+    // Behind the paragraph before.
+    QTextDocument document;
+    appendTranscription(document, speech);
+    QTextCursor cursor(document.findBlockByNumber(0));
+    cursor.movePosition(QTextCursor::EndOfBlock);
+    cursor.insertBlock();
+    cursor.insertText(u"Chapter 2"_s);
+    EXPECT_EQ(transcriptOf(document, speech).formattedString(),
+        speech.formattedString().replace(u". "_s + paragraph, u".\nChapter 2\n"_s + paragraph));
+}
