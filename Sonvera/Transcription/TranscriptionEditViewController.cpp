@@ -27,12 +27,6 @@ bool hasRoom() {
     const auto *window = Window::keyWindow();
     return window && window->width() >= Theme::CompactWidth && window->height() >= Theme::CompactHeight;
 }
-
-bool hasTimes(const SVTranscription &transcription) {
-    const auto segments = transcription.segments();
-    return std::ranges::any_of(segments,
-        [](const auto &segment) { return !segment.substring.isEmpty() && !isWithoutTimes(segment); });
-}
 } // namespace
 
 void registerTranscriptionEditor() {
@@ -172,7 +166,7 @@ void Editor::textViewDidChange(TextView *) {
 void Editor::showWordsAt(double seconds) {
     if (!isViewLoaded())
         return;
-    if (!hasTimes(m_latestTranscription)) {
+    if (!m_latestTranscription.hasTimes()) {
         // Whoever has typed it goes on there. On a phone, it's read first.
         if (hasRoom())
             textView()->moveCursor(QTextCursor::End);
@@ -337,7 +331,7 @@ void Editor::shareAction() {
     const auto self = sharedFrom(this);
     sheet->addActionWithTitle(localizedText("Button-SendTxt"), AlertAction::Style::Default,
         [self](const auto &) { self->share(Format::Text); });
-    if (hasTimes(transcription()))
+    if (transcription().hasTimes())
         sheet->addActionWithTitle(localizedText("Button-SendVTT"), AlertAction::Style::Default,
             [self](const auto &) { self->share(Format::WebVTT); });
     sheet->addCancelActionWithTitle();

@@ -39,8 +39,10 @@ QList<Url> temporaryResourcesOf(Recording &recording, Error *error) {
         if (bookmark->isImageAvailable())
             add(title + u'-' + bookmark->HTMLDescriptionIncludingMilliseconds(false), u"jpg"_s,
                 jpegOf(bookmark->imageWithText()));
-    if (hasText)
+    if (transcription.hasTimes())
         add(title, u"vtt"_s, transcription.VTTString().toUtf8());
+    else if (hasText)
+        add(title, u"txt"_s, transcription.formattedString().toUtf8());
     return files;
 }
 

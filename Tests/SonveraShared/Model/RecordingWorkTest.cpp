@@ -122,6 +122,11 @@ TEST_F(RecordingWorkTest, SendsItsPartsAsFiles) {
         EXPECT_TRUE(QFile::exists(url.path()));
     }
     EXPECT_EQ(names, (QStringList{name, u"Talk_.vtt"_s, u"Talk-0_00 Here.jpg"_s, u"Talk.vtt"_s}));
+    // A text without times is no subtitle.
+    memo->setTranscription(SVTranscription({{0, 0.001, u"Typed\ntext"_s}}));
+    const Url text = memo->URLsForResourcesIncludingRecording(false).last();
+    EXPECT_EQ(text.lastPathComponent(), u"Talk.txt"_s);
+    EXPECT_EQ(FileManager::defaultManager().contentsOfFile(text.path()), "Typed\ntext");
     memo->setTranscription({});
     memo->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, {})}));
     EXPECT_TRUE(memo->URLsForResourcesIncludingRecording(false).isEmpty());
