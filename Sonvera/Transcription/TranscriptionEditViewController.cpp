@@ -91,7 +91,12 @@ void Editor::viewWillAppear(bool animated) {
         return false;
     });
     around->presentation()->addEndHandler(whileAlive(this, [](Editor &self, Presentation::End how) {
-        if (self.m_isDirty && how == Presentation::End::WindowClosed)
+        if (!self.m_isDirty || how != Presentation::End::WindowClosed)
+            return;
+        // Nobody was asked whether all of it may go.
+        if (self.text().trimmed().isEmpty())
+            self.discardChanges();
+        if (self.m_isDirty)
             self.doneAction();
     }));
 }
@@ -137,6 +142,7 @@ void Editor::show(const SVTranscription &transcription) {
 
 void Editor::setIntialTranscription(const SVTranscription &transcription) {
     m_intialTranscription = transcription;
+    m_newTranscription = {};
     show(transcription);
     setDirty(false);
 }
@@ -149,6 +155,7 @@ SVTranscription Editor::transcription() const {
 }
 
 void Editor::setTranscription(const SVTranscription &transcription) {
+    m_newTranscription = transcription;
     show(transcription);
     setDirty(true);
 }
@@ -187,7 +194,7 @@ void Editor::pasteTranscript(qsizetype location, qsizetype length, const QString
         return;
     replaceText(location, length, {});
     beginChanging();
-    setTranscription(transcription().transcriptionByMergingTranscription(pasted));
+    show(transcription().transcriptionByMergingTranscription(pasted));
     didModify();
 }
 
@@ -286,10 +293,15 @@ void Editor::doneAction() {
     delegate->transcriptionEditControllerDidFinish(this, edited.isEmpty() ? SVTranscription() : edited);
 }
 
+bool Editor::hasChangesOfNew() const {
+    return !m_newTranscription.isNull() &&
+           (textView()->document()->isModified() || m_latestTranscription != m_newTranscription);
+}
+
 void Editor::cancelAction() {
-    const auto *document = textView()->document();
     // Speech recognition may have ended while nobody was there. Who has undone something was.
-    const bool isNew = !document->isEmpty() && !document->isModified() && !document->isRedoAvailable();
+    const bool isNew =
+        !m_newTranscription.isNull() && !hasChangesOfNew() && !textView()->document()->isRedoAvailable();
     const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
         localizedText(isNew ? "Transcript-KeepNew" : "Bookmark-Changes"), {},
         KTUIAlertControllerManager::Style::Alert);
@@ -302,6 +314,11 @@ void Editor::cancelAction() {
 }
 
 void Editor::discardChanges() {
+    // What has just been recognised isn't the user's change, and may have taken an hour.
+    if (hasChangesOfNew()) {
+        show(m_newTranscription);
+        return didModify();
+    }
     m_isDirty = false;
     if (const auto delegate = m_delegate.lock())
         delegate->transcriptionEditControllerDidCancel(this);
@@ -320,9 +337,12 @@ void Editor::transcribeAction() {
 void Editor::deleteAction() {
     if (m_isDirty || textView()->document()->isEmpty())
         return;
-    beginChanging();
-    setTranscription({});
-    didModify();
+    // Undoing brings it back.
+    QTextCursor all(textView()->document());
+    all.select(QTextCursor::Document);
+    all.removeSelectedText();
+    if (hasRoom())
+        textView()->setFocus(Qt::OtherFocusReason);
 }
 
 void Editor::shareAction() {

@@ -65,6 +65,7 @@ private:
 
     void doneAction();
     void cancelAction();
+    bool hasChangesOfNew() const;
     void discardChanges();
     void transcribeAction();
     void deleteAction();
@@ -73,6 +74,8 @@ private:
 
     std::weak_ptr<TranscriptionEditControllerDelegate> m_delegate;
     SVTranscription m_intialTranscription;
+    /// What has come since then without the user's doing.
+    SVTranscription m_newTranscription;
     /// What was last put into the text, whose words know its segments.
     SVTranscription m_latestTranscription;
     KTNSProgress::Pointer m_transcriptionProgress;

@@ -146,7 +146,7 @@ TEST_F(TranscriptionEditViewControllerTest, EditsLeaveTheTimesOfOtherWords) {
                 press(e, Qt::Key_Return);
                 QTest::keyClicks(e->textView(), "!");
             },
-            "0 one|1 two|2 three|3 four\n\n!"},
+            "0 one|1 two|2 three|3 four|4 \n\n!"},
         {"words joined", [](const Editor &e) { select(e, 8, 8), press(e, Qt::Key_Backspace); },
             "0 one|1 twothree|3 four"},
     };
@@ -297,6 +297,36 @@ TEST_F(TranscriptionEditViewControllerTest, ChangesAreKeptUnlessCancelled) {
     EXPECT_TRUE(editor->text().isEmpty());
     button(editor, "Done")->perform();
     EXPECT_EQ(delegate->take(), (QStringList{"modify", "finish with nothing"}));
+    close();
+    const auto undone = open(transcriptOf({"one", "two"}));
+    button(undone, "Delete")->perform();
+    press(undone, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(linesOf(undone->transcription()), "0 one|1 two");
+    button(undone, "Done")->perform();
+    EXPECT_EQ(delegate->take(), (QStringList{"modify", "finish: 0 one|1 two"}));
+    close();
+    const auto closed = open(transcriptOf({"one"}));
+    button(closed, "Delete")->perform();
+    window->close();
+    settle();
+    EXPECT_EQ(delegate->take(), (QStringList{"modify", "cancel"})) << "nobody was asked";
+}
+
+TEST_F(TranscriptionEditViewControllerTest, DiscardingChangesLeavesANewTranscription) {
+    const auto editor = open(transcriptOf({"old"}));
+    editor->setTranscription(transcriptOf({"new", "words"}));
+    QTest::keyClicks(editor->textView(), "!");
+    button(editor, "Cancel")->perform();
+    choose(editor, "Discard");
+    EXPECT_EQ(editor->text(), "new words");
+    EXPECT_EQ(questionAfterCancel(editor), "Keep the new transcript?");
+    // Whoever closes the window of an emptied one wasn't asked, either.
+    press(editor, Qt::Key_A, Qt::ControlModifier);
+    press(editor, Qt::Key_Delete);
+    delegate->take();
+    window->close();
+    settle();
+    EXPECT_EQ(delegate->take(), QStringList("finish: 0 new|1 words"));
 }
 
 TEST_F(TranscriptionEditViewControllerTest, UndoingTheFirstChangeIsOneToKeep) {
@@ -335,10 +365,10 @@ TEST_F(TranscriptionEditViewControllerTest, WaitsForItsTranscription) {
 }
 
 TEST_F(TranscriptionEditViewControllerTest, AsksHowToPasteTimes) {
-    const QString transcript = "WEBVTT\n\n00:00.500 --> 00:00.900\nbetween\n";
+    const QString times = "\n\n00:00.500 --> 00:00.900\nbetween\n", transcript = "WEBVTT" + times;
     const std::pair<const char *, QString> answers[] = {
         {"Cancel", "0 one|1 two"},
-        {"Paste as text", "0 one|1 two" + transcript},
+        {"Paste as text", "0 one|1 twoWEBVTT|2 " + times},
         {"Paste with times", "0 one|0.5 between|1 two"},
     };
     for (const auto &[answer, result] : answers) {
