@@ -5,7 +5,7 @@
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
-#include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
+#include "Sonvera/Transcription/ServiceDownload.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 using Service = SVSpeechRecognizerService;
@@ -25,11 +25,10 @@ public:
 protected:
     QString messageForMessageIdentifier(qint64) const override {
         const QString text = localizedText(u"Messages-TranscriptionText"_s);
-        return m_service->isPrepared()
-                   ? text
-                   : text + u' ' +
-                         format(localizedText(u"Messages-TranscriptionDownload"_s), m_service->title(),
-                             TranscriptionServiceSelectorViewController::preparationSizeText(*m_service));
+        return m_service->isPrepared() ? text
+                                       : text + u' ' +
+                                             format(localizedText(u"Messages-TranscriptionDownload"_s),
+                                                 m_service->title(), ServiceDownload::sizeText(*m_service));
     }
     void didReceiveEventType(Event event) override {
         if (event == Event::Accepted)
@@ -43,7 +42,7 @@ private:
     void useService() {
         UserDefaults::setTranscriptionDefaultServiceIdentifier(m_service->identifier());
         // What a crash or a lost connection cuts off is offered again.
-        TranscriptionServiceSelectorViewController::prepareInBackground(*m_service)
+        ServiceDownload::begin(*m_service)
             ->addProgressListeningBlock([](const KTNSProgress::Pointer &preparing) {
                 if (preparing->isComplete() || preparing->isCanceled())
                     UserDefaults::setTranscriptionOfferOpen(false);

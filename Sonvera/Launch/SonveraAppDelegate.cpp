@@ -45,6 +45,7 @@
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Serving/SVFileManager.h"
 #include "Sonvera/Settings/CloudSetting.h"
+#include "Sonvera/Transcription/ServiceDownload.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
@@ -361,6 +362,7 @@ void SonveraAppDelegate::memosDidLoad(const Error &error) {
     // Now the memos are there whose takes and transcriptions were cut off.
     m_coordinator->setRecordingList(m_list);
     TranscriptionTaskCoordinator::beginUnfinishedTasks(m_list);
+    ServiceDownload::resume();
     m_areMemosLoaded = true;
     m_screens->memosDidLoad();
     // The list follows with the next turn.

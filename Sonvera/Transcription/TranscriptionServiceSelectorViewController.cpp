@@ -2,15 +2,13 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
-#include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Formats/LanguageName.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Settings/Defaults.h"
-
-#include <QLocale>
+#include "Sonvera/Transcription/ServiceDownload.h"
 
 using Screen = TranscriptionServiceSelectorViewController;
 using Service = SVSpeechRecognizerService;
@@ -27,8 +25,7 @@ QString stateOf(Service &service) {
     if (const auto fetching = service.preparation())
         return format(
             localizedText(u"Transcription-Fetching"_s), int(100 * fetching->currentProgressPercentage()));
-    return service.isPrepared() ? localizedText(u"Transcription-Here"_s)
-                                : Screen::preparationSizeText(service);
+    return service.isPrepared() ? localizedText(u"Transcription-Here"_s) : ServiceDownload::sizeText(service);
 }
 
 /// A name, and at the other end, in a column of its own, what is to be known of it.
@@ -71,20 +68,6 @@ private:
     qsizetype m_preferredCount = 0;
 };
 } // namespace
-
-QString Screen::preparationSizeText(const Service &service) {
-    const qint64 bytes = service.preparationSize();
-    return QLocale().formattedDataSize(bytes, bytes >= 1'000'000'000 ? 1 : 0, QLocale::DataSizeSIFormat);
-}
-
-KTNSProgress::Pointer Screen::prepareInBackground(Service &service) {
-    const auto preparing = service.prepare();
-    preparing->addProgressListeningBlock([](const KTNSProgress::Pointer &fetching) {
-        if (const Error error = fetching->error(); error && !error.isCancelled())
-            UserAlert::ofFailure(localizedText(u"Transcription-NotFetched"_s), error).present();
-    });
-    return preparing;
-}
 
 void Screen::init() {
     setTitle(localizedText(u"Button-Transcribe"_s));
@@ -293,9 +276,10 @@ QString Screen::descriptionForSetting(const QVariantMap &setting, const QVariant
     if (!service)
         return localizedText(u"Transcription-MissingShort"_s);
     // Without its model, nothing is transcribed automatically.
-    return format(localizedText(service->isPrepared() ? u"Transcription-Service"_s
-                                                      : u"Transcription-ServiceWithoutModel"_s),
-        languageName(service->language()), service->title());
+    const QString text = service->isPrepared()    ? u"Transcription-Service"_s
+                         : service->preparation() ? u"Transcription-ServiceIsComing"_s
+                                                  : u"Transcription-ServiceWithoutModel"_s;
+    return format(localizedText(text), languageName(service->language()), service->title());
 }
 
 void Screen::serviceWasChosen() {
@@ -304,23 +288,7 @@ void Screen::serviceWasChosen() {
         return;
     m_defaults->insert(m_settingKey, service->identifier());
     if (!service->isPrepared() && !service->preparation())
-        fetchService(service);
-}
-
-void Screen::fetchService(const Service::Pointer &service) {
-    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
-        format(localizedText(u"Transcription-FetchTitle"_s), service->title()),
-        format(localizedText(u"Transcription-FetchMessage"_s), preparationSizeText(*service)),
-        AlertController::Style::Alert);
-    const std::weak_ptr<Screen> weak = sharedFrom(this);
-    question->addActionWithTitle(
-        localizedText(u"Transcription-Fetch"_s), AlertAction::Style::Default, [=](const auto &) {
-            prepareInBackground(*service);
-            if (const auto self = weak.lock())
-                self->followFetching();
-        });
-    question->addCancelActionWithTitle(localizedText(u"Transcription-NotNow"_s));
-    question->presentFromViewController(sharedFrom(this));
+        ServiceDownload::offer(service, sharedFrom(this), whileAlive(this, &Screen::followFetching));
 }
 
 void Screen::stopFetching(const Service::Pointer &service) {

@@ -13,11 +13,6 @@
 class TranscriptionServiceSelectorViewController : public KTUIValueSelectorViewController,
                                                    public KTUISettingsCustomViewController {
 public:
-    /// What has to be downloaded for the service.
-    static QString preparationSizeText(const SVSpeechRecognizerService &service);
-    /// Gets what the service lacks, whatever becomes of the screen, and tells the user of a failure.
-    static KTNSProgress::Pointer prepareInBackground(SVSpeechRecognizerService &service);
-
     void init();
 
     /// Shows the language of that service, and chooses it.
@@ -47,7 +42,6 @@ private:
     void showLanguage(const QString &language, const QString &title);
     void chooseLanguage();
     void serviceWasChosen();
-    void fetchService(const SVSpeechRecognizerService::Pointer &service);
     void stopFetching(const SVSpeechRecognizerService::Pointer &service);
     /// Shows how far they are, until all have ended.
     void followFetching();
