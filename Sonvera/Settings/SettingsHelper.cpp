@@ -12,6 +12,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
+#include "Sonvera/Coordinator/LiveTranscription.h"
 #include "Sonvera/Serving/MemoSharing.h"
 #include "Sonvera/Settings/AudioSourceSelector.h"
 #include "Sonvera/Settings/CloudSetting.h"
@@ -19,6 +20,7 @@
 #include "Sonvera/Settings/MemoCleanUp.h"
 #include "Sonvera/Settings/SoundLevelSlider.h"
 #include "Sonvera/Settings/TrashViewController.h"
+#include "Sonvera/Transcription/ServiceDownload.h"
 #include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Settings/TitleFormat.h"
@@ -132,6 +134,20 @@ void shareMemos(const Call &call) {
     }
 }
 
+/// Without its model, nothing would be transcribed.
+void offerTranscriptionModel(const Call &call) {
+    if (!call.values->value(UserDefaults::isAutomaticallyTranscribeMemos.key()).toBool())
+        return;
+    const QString chosen =
+        call.values->value(UserDefaults::transcriptionDefaultServiceIdentifier.key()).toString();
+    SVSpeechRecognizer::fetchServiceWithIdentifier(
+        chosen.isEmpty() ? LiveTranscription::chosenServiceIdentifier() : chosen,
+        [cell = QPointer(call.cell)](const SVSpeechRecognizerService::Pointer &service) {
+            if (cell && service && !service->isPrepared() && !service->preparation())
+                ServiceDownload::offer(service, nullptr, [cell] { reloadTableOf({cell}); });
+        });
+}
+
 void showMemoAddress(const Call &call) {
     call.cell->setString(MemoSharing::shared()->address());
     call.cell->setValueReadOnly(true);
@@ -172,6 +188,7 @@ void SettingsHelper::init() {
     });
     addAction(u"correctPort"_s, correctPort);
     addAction(u"shareMemos"_s, shareMemos);
+    addAction(u"offerTranscriptionModel"_s, offerTranscriptionModel);
     addAction(u"showMemoAddress"_s, showMemoAddress);
     addAction(u"emptyTrash"_s, emptyTrash);
     addAction(u"findLostMemos"_s, [](const Call &call) { findMemos(call, false); });
