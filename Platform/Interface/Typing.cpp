@@ -1,5 +1,7 @@
 #include "Platform/Interface/Typing.h"
 
+#include "Platform/Interface/FocusChain.h"
+#include "Platform/Interface/TableView.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -9,6 +11,17 @@
 
 namespace {
 constexpr double PauseSeconds = 1;
+
+bool isLetter(const QKeyEvent *event) {
+    return !event->text().isEmpty() && event->text().front().isPrint() &&
+           !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+}
+
+/// Pressed for the sake of the next key.
+bool isModifier(const QKeyEvent *event) {
+    return (event->key() >= Qt::Key_Shift && event->key() <= Qt::Key_ScrollLock) ||
+           event->key() == Qt::Key_AltGr;
+}
 
 bool isEdit(const QWidget *text, const QKeyEvent *event) {
     switch (event->key()) {
@@ -21,15 +34,14 @@ bool isEdit(const QWidget *text, const QKeyEvent *event) {
     case Qt::Key_Enter:
         return qobject_cast<const QTextEdit *>(text);
     default:
-        return !event->text().isEmpty() && event->text().front().isPrint() &&
-               !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+        return isLetter(event);
     }
 }
 
 class Watch : public QObject {
 public:
     using QObject::QObject;
-    bool isTyping() const { return m_pause.isValid(); }
+    bool isTyping() const { return m_pause.isValid() && m_place != Place::Left; }
     void wait(std::function<void()> call) { m_waiting.push_back(std::move(call)); }
 
 protected:
@@ -42,8 +54,10 @@ protected:
         if (event->type() == QEvent::InputMethod) {
             const auto *input = static_cast<QInputMethodEvent *>(event);
             m_composed = input->preeditString().isEmpty() ? nullptr : static_cast<QWidget *>(watched);
-            if (m_composed || !input->commitString().isEmpty())
+            if (m_composed || !input->commitString().isEmpty()) {
+                m_place = Place::Text;
                 goOn();
+            }
         }
         if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride)
             return false;
@@ -55,18 +69,37 @@ protected:
             return isHeld;
         }
         // What a text doesn't use goes on to what is around it.
-        if (watched != QApplication::focusWidget())
+        if (watched != QApplication::focusWidget() || isModifier(key))
             return isHeld;
-        const auto *text = static_cast<QWidget *>(watched);
-        const bool isTyped = text->testAttribute(Qt::WA_InputMethodEnabled) && isEdit(text, key);
-        if (isTyped || isHeld)
+        const auto *focused = static_cast<QWidget *>(watched);
+        const bool isText = focused->testAttribute(Qt::WA_InputMethodEnabled);
+        const bool isTyped = isText && isEdit(focused, key);
+        const bool isAstray = !isText && isTypedAstray(focused, key);
+        const bool isLeft = isText && !isTyped && !isHeld && Typing::isPress(*key);
+        if (isTyped || isAstray || isLeft || isHeld)
             goOn();
         else
             m_pause.invalidate();
-        return isHeld && !isTyped;
+        m_place = isAstray ? Place::Astray : isLeft ? Place::Left : Place::Text;
+        return isHeld ? !isTyped : isAstray && Typing::isPress(*key);
     }
 
 private:
+    /// Where the last keys were typed.
+    enum class Place {
+        Text,
+        Left, ///< A text that Return ended. Pressed once more, it would press a button that nobody has
+              ///< chosen.
+        Astray,
+    };
+    bool isTypedAstray(const QWidget *focused, const QKeyEvent *key) const {
+        if (!dynamic_cast<const Control *>(focused) && !dynamic_cast<const TableView *>(focused))
+            return false;
+        if (!Typing::isPress(*key))
+            return isLetter(key) || key->key() == Qt::Key_Backspace;
+        return m_pause.isValid() &&
+               (m_place == Place::Astray || (m_place == Place::Left && !showsFocus(focused)));
+    }
     void goOn() {
         m_pause = MainLoop::shared().after(PauseSeconds, [this] {
             // The word would be lost, and the Enter that ends it would go elsewhere.
@@ -83,6 +116,7 @@ private:
     }
 
     Timer m_pause;
+    Place m_place = Place::Text;
     /// Has a word that isn't chosen yet.
     QPointer<QWidget> m_composed;
     std::vector<std::function<void()>> m_waiting;
@@ -103,6 +137,10 @@ void Typing::watch() {
 
 bool Typing::isGoingOn() {
     return theWatch() && theWatch()->isTyping();
+}
+
+bool Typing::isPress(const QKeyEvent &key) {
+    return key.key() == Qt::Key_Space || key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
 }
 
 void Typing::afterPause(std::function<void()> call) {

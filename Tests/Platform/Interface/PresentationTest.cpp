@@ -420,6 +420,55 @@ TEST_F(PresentationTest, AnAlertIsNotAnsweredByWhoTypes) {
     EXPECT_TRUE(alert->view()->isAncestorOf(QApplication::focusWidget()));
 }
 
+TEST_F(PresentationTest, TypingPressesNothing) {
+    int presses = 0;
+    root->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
+    root->first->setFocus(Qt::MouseFocusReason);
+    const auto type = [](const QString &text) { QTest::keyClicks(QApplication::focusWidget(), text); };
+    const auto press = [](Qt::Key key) { QTest::keyClick(QApplication::focusWidget(), key); };
+    type(u"no one "_s);
+    press(Qt::Key_Shift);
+    press(Qt::Key_Return);
+    settle(0.9);
+    press(Qt::Key_Backspace);
+    settle(0.9);
+    press(Qt::Key_Space);
+    EXPECT_EQ(presses, 0);
+    const auto alert = make<AlertController>(u"No sound is heard"_s, QString());
+    alert->addAction(make<AlertAction>(u"OK"_s, AlertAction::Style::Cancel));
+    root->present(alert);
+    settle(0.5);
+    type(u" hears"_s);
+    settle(0.9);
+    EXPECT_TRUE(root->first->hasFocus());
+    settle(0.2);
+    EXPECT_TRUE(alert->view()->isAncestorOf(QApplication::focusWidget()));
+    alert->dismiss();
+    settle();
+    press(Qt::Key_Space);
+    EXPECT_EQ(presses, 1) << "on purpose";
+    // So is what follows another key.
+    type(u"x"_s);
+    press(Qt::Key_Tab);
+    press(Qt::Key_Backtab);
+    press(Qt::Key_Space);
+    EXPECT_EQ(presses, 2);
+
+    // The Return that ends a name, pressed twice.
+    auto *field = new TextField;
+    root->view()->layout()->addWidget(field);
+    field->show();
+    for (const bool isSeen : {false, true}) {
+        field->setFocus();
+        type(u"Talk"_s);
+        press(Qt::Key_Return);
+        root->first->setFocus(isSeen ? Qt::TabFocusReason : Qt::MouseFocusReason);
+        press(Qt::Key_Return);
+        EXPECT_EQ(presses, isSeen ? 3 : 2);
+        settle();
+    }
+}
+
 TEST_F(PresentationTest, TheSecondPressOfADoubleClickMeetsNothingNew) {
     const auto doubleClick = [this] {
         const QPoint place = root->first->mapTo(window.get(), root->first->rect().center());
