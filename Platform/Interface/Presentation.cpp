@@ -160,6 +160,8 @@ void Presentation::stand() {
         beneath->endAppearanceChange();
     if (const auto shown = std::exchange(m_shown, nullptr))
         shown();
+    if (m_host)
+        m_host->sendEarlyKeys();
 }
 
 bool Presentation::endByUser() {
@@ -222,6 +224,8 @@ void Presentation::end(End how, bool animated, std::function<void()> completion)
     m_controller->beginDisappearing(Departure::Dismissed, animated);
     if (const auto beneath = controllerBeneath(); m_covers && beneath)
         beneath->beginAppearing(animated);
+    if (m_host)
+        m_host->giveKeysBack();
     m_animation = Animation::start(
         animated ? duration() : 0,
         [this](double way) {

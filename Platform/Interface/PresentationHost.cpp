@@ -3,12 +3,14 @@
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Typing.h"
 #include "Platform/Interface/Window.h"
 
 #include <QApplication>
 #include <QGraphicsOpacityEffect>
 #include <QKeyEvent>
 #include <QMouseEvent>
+#include <QWindow>
 
 #include <array>
 #include <cmath>
@@ -194,6 +196,9 @@ QWidget *PresentationHost::freeView() const {
 
 bool PresentationHost::eventFilter(QObject *watched, QEvent *event) {
     const auto type = event->type();
+    if (watched->isWindowType())
+        return (type == QEvent::KeyPress || type == QEvent::ShortcutOverride) &&
+               filterKey(watched, *static_cast<QKeyEvent *>(event));
     // Keys that nothing there uses aren't for the screens beneath.
     if ((type == QEvent::KeyPress || type == QEvent::ShortcutOverride) && watched == freeView()) {
         const auto *window = Window::around(this);
@@ -380,6 +385,36 @@ void PresentationHost::focusChanged(QWidget *before, QWidget *now) {
     (before && isAncestorOf(before) ? before : this)->setFocus(Qt::PopupFocusReason);
 }
 
+void PresentationHost::giveKeysBack() {
+    if (auto *system = window()->windowHandle())
+        system->installEventFilter(this);
+}
+
+bool PresentationHost::filterKey(QObject *window, const QKeyEvent &key) {
+    const auto presentation = m_presentation.lock();
+    // A second Return or Escape was meant for this screen, and a held key has done its work.
+    if (!presentation || !presentation->isEnding() || key.isAutoRepeat() || Typing::isPress(key) ||
+        key.key() == Qt::Key_Escape)
+        return false;
+    // The key acts on what the decision has left, so that comes first. It may take the window away.
+    const QPointer stays(window);
+    presentation->end(presentation->m_how, false);
+    return !stays;
+}
+
+void PresentationHost::sendEarlyKeys() {
+    const auto keys = std::exchange(m_earlyKeys, {});
+    const QWidget *focused = QApplication::focusWidget();
+    // Whatever else is there, nobody has seen it yet.
+    if (!focused || !isAncestorOf(focused) || !focused->testAttribute(Qt::WA_InputMethodEnabled))
+        return;
+    // As the system sends them: Return may end this screen, and what follows is for the next one.
+    const QPointer system = window()->windowHandle();
+    for (const auto &key : keys)
+        if (system)
+            QApplication::sendEvent(system, key.get());
+}
+
 QList<QWidget *> PresentationHost::focusScopes() const {
     QWidget *free = freeView();
     return free ? QList{m_panel, free} : QList{m_panel};
@@ -439,6 +474,10 @@ void PresentationHost::keyPressEvent(QKeyEvent *event) {
         QWidget *focus = QApplication::focusWidget();
         QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, event->modifiers());
         QApplication::sendEvent(focus && isAncestorOf(focus) ? focus : this, &escape);
+    } else if (presentation->m_phase == Presentation::Phase::Appearing && hasFocus() &&
+               !event->isAutoRepeat() && !(m_earlyKeys.empty() && Typing::isPress(*event))) {
+        // A press that comes twice is no text.
+        m_earlyKeys.emplace_back(event->clone());
     }
 }
 
@@ -449,5 +488,10 @@ bool PresentationHost::event(QEvent *event) {
     if (event->type() == QEvent::ShortcutOverride &&
         static_cast<QKeyEvent *>(event)->keyCombination() != Window::QuitKeys)
         event->accept();
+    // Tab, too, waits for its turn.
+    if (event->type() == QEvent::KeyPress && !m_earlyKeys.empty()) {
+        keyPressEvent(static_cast<QKeyEvent *>(event));
+        return true;
+    }
     return QWidget::event(event);
 }

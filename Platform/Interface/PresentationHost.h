@@ -16,6 +16,10 @@ public:
     void setProgress(double progress);
     /// Moves the keyboard's focus into the screen.
     void takeFocus();
+    /// The screen stands: a text in it gets what was typed before.
+    void sendEarlyKeys();
+    /// From now on, keys are for what lies beneath.
+    void giveKeysBack();
     /// From something that showed that it had the keyboard.
     bool wasOpenedByKeyboard() const { return m_wasOpenedByKeyboard; }
     /// What Tab goes through.
@@ -47,6 +51,8 @@ private:
     bool isSheet() const { return m_style == Presentation::Style::Sheet && !m_isFilled; }
     PresentationHost *hostBelow() const;
     void focusChanged(QWidget *before, QWidget *now);
+    /// While the screen goes.
+    bool filterKey(QObject *window, const QKeyEvent &key);
     void paintGround(QPainter &painter) const;
     QColor groundAtTip() const;
 
@@ -65,6 +71,7 @@ private:
     int m_pull = 0;
     QPoint m_pressPoint;
     Animation m_return;
+    std::vector<std::unique_ptr<QEvent>> m_earlyKeys;
     const bool m_wasOpenedByKeyboard;
     bool m_isFilled = false, m_isTipBelow = false, m_isPressed = false, m_isPulled = false;
 };

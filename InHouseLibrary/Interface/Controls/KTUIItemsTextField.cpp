@@ -4,7 +4,6 @@
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/Theme.h"
 #include "Platform/Kernel/Format.h"
-#include "Platform/Kernel/MainLoop.h"
 
 #include <QKeyEvent>
 #include <QPointer>
@@ -54,17 +53,15 @@ public:
     }
     bool textFieldShouldReturn(TextField *field) override {
         const auto owner = m_field->delegate();
-        if (owner && !owner->textFieldShouldReturn(field))
-            return false;
-        MainLoop::shared().post([field = QPointer(m_field)] {
-            if (field && field->isEditing())
-                field->addItemUsingCurrentText();
-        });
-        return true;
+        m_returns = !owner || owner->textFieldShouldReturn(field);
+        return m_returns;
     }
+    /// Whether Return was pressed, and allowed, since the last call.
+    bool takeReturn() { return std::exchange(m_returns, false); }
 
 private:
     KTUIItemsTextField *m_field;
+    bool m_returns = false;
 };
 
 KTUIItemsTextField::KTUIItemsTextField(QWidget *parent)
@@ -247,8 +244,14 @@ void KTUIItemsTextField::didEndEditing() {
 
 void KTUIItemsTextField::keyPressEvent(QKeyEvent *event) {
     const bool deletes = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
-    if (!deletes || !text().isEmpty() || isReadOnly() || m_views.isEmpty())
-        return TextField::keyPressEvent(event);
+    if (!deletes || !text().isEmpty() || isReadOnly() || m_views.isEmpty()) {
+        const QPointer self(this);
+        TextField::keyPressEvent(event);
+        // Whoever hears of the key still finds the text. The next key may follow at once.
+        if (self && m_forwarder->takeReturn() && isEditing())
+            addItemUsingCurrentText();
+        return;
+    }
     if (m_selectedView)
         removeSelectedItem();
     else if (event->key() == Qt::Key_Backspace) {

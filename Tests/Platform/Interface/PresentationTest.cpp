@@ -469,6 +469,45 @@ TEST_F(PresentationTest, TypingPressesNothing) {
     }
 }
 
+TEST_F(PresentationTest, KeysFollowTheDecisionWhileASheetComesOrGoes) {
+    auto *beneath = new TextField;
+    root->view()->layout()->addWidget(beneath);
+    beneath->show();
+    beneath->setFocus();
+    int presses = 0;
+    // As from the system, which knows only the window.
+    const auto press = [this](Qt::Key key) { QTest::keyClick(window->windowHandle(), key); };
+    for (const bool hasText : {true, false}) {
+        SCOPED_TRACE(hasText);
+        const auto sheet = makeScreen("Sheet");
+        sheet->view();
+        TextField field(sheet->view());
+        sheet->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
+        root->present(sheet, true,
+            [&] { hasText ? field.beginEditing() : sheet->first->setFocus(Qt::TabFocusReason); });
+        press(Qt::Key_Return); // What has opened it, pressed twice.
+        press(Qt::Key_A);
+        QKeyEvent held(QEvent::KeyPress, Qt::Key_B, {}, u"b"_s, true);
+        QApplication::sendEvent(window->windowHandle(), &held);
+        press(Qt::Key_Space);
+        press(Qt::Key_C);
+        press(Qt::Key_Return);
+        settle();
+        EXPECT_EQ(field.text(), hasText ? u"a c"_s : QString());
+        EXPECT_EQ(presses, 0);
+
+        beneath->clear();
+        bool isDone = false;
+        sheet->dismiss(true, [&] { isDone = true; });
+        press(Qt::Key_Return);
+        EXPECT_FALSE(isDone);
+        press(Qt::Key_D);
+        EXPECT_TRUE(isDone) << "the key acts on what that has changed";
+        EXPECT_EQ(beneath->text(), u"d"_s);
+        settle();
+    }
+}
+
 TEST_F(PresentationTest, TheSecondPressOfADoubleClickMeetsNothingNew) {
     const auto doubleClick = [this] {
         const QPoint place = root->first->mapTo(window.get(), root->first->rect().center());
