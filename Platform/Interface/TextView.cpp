@@ -90,6 +90,7 @@ TextView::TextView(QWidget *parent)
 }
 
 bool TextView::allows(const QTextCursor &range, const QString &replacement) {
+    m_isTyped = true;
     const auto delegate = m_delegate.lock();
     return !delegate || delegate->textViewShouldChangeText(this, range.selectionStart(),
                             range.selectionEnd() - range.selectionStart(), replacement);
@@ -262,6 +263,8 @@ void TextView::resizeEvent(QResizeEvent *event) {
 
 void TextView::focusInEvent(QFocusEvent *event) {
     QTextEdit::focusInEvent(event);
+    if (event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason)
+        m_isTyped = false;
     if (isReadOnly() || std::exchange(m_isEditing, true))
         return;
     if (const auto delegate = m_delegate.lock())
@@ -286,5 +289,11 @@ bool TextView::event(QEvent *event) {
     // With another window active, the keyboard may have gone elsewhere without a word.
     if (event->type() == QEvent::WindowActivate && window()->focusWidget() != this)
         finishEditing();
+    // Who has typed wants a tab. Who only passes goes on, and Shift+Tab always leaves.
+    if (event->type() == QEvent::KeyPress && m_isTyped && !isReadOnly() &&
+        static_cast<QKeyEvent *>(event)->keyCombination() == QKeyCombination(Qt::Key_Tab)) {
+        keyPressEvent(static_cast<QKeyEvent *>(event));
+        return true;
+    }
     return QTextEdit::event(event);
 }

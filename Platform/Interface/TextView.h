@@ -53,6 +53,8 @@ private:
 
     std::weak_ptr<TextViewDelegate> m_delegate;
     bool m_isEditing = false;
+    /// Since the keyboard came, the user has changed something.
+    bool m_isTyped = false;
     /// The first character that was seen before the text got another width, and how far it was scrolled then.
     int m_place = 0, m_placeScrolled = -1;
 };

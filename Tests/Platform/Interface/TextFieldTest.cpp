@@ -191,6 +191,42 @@ TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
     }
 }
 
+TEST_F(TextFieldTest, ATabIsTypedOnlyByWhoTypes) {
+    auto *around = new QWidget;
+    show(around);
+    auto *view = new TextView(around);
+    auto *next = new Button(u"Delete"_s, Button::Look::Plain, around);
+    next->move(0, 300);
+    view->show();
+    next->show();
+    const std::pair<const char *, std::function<void()>> ways[] = {
+        {"nothing", [] {}},
+        {"a letter", [&] { QTest::keyClick(view, 'x'); }},
+        {"an input method",
+            [&] {
+                QInputMethodEvent event;
+                event.setCommitString(u"会"_s);
+                QApplication::sendEvent(view, &event);
+            }},
+    };
+    for (const auto &[name, type] : ways) {
+        SCOPED_TRACE(name);
+        const bool isTyped = &type != &ways[0].second;
+        view->clear();
+        view->setFocus();
+        type();
+        // A menu or an alert only interrupts.
+        next->setFocus(Qt::PopupFocusReason);
+        view->setFocus(Qt::PopupFocusReason);
+        QTest::keyClick(view, Qt::Key_Tab);
+        EXPECT_EQ(view->hasFocus(), isTyped);
+        EXPECT_EQ(view->toPlainText().endsWith('\t'), isTyped);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Backtab);
+        EXPECT_EQ(next->hasFocus(), isTyped);
+        next->setFocus();
+    }
+}
+
 TEST_F(TextFieldTest, AFingerThatScrollsATextSelectsNothing) {
     auto *view = new TextView;
     show(view);
