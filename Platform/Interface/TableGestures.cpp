@@ -41,15 +41,19 @@ void TableGestures::press(const QMouseEvent *event) {
     }
     m_mode = Mode::Pressed;
     const IndexPath path = m_table->indexPathAt(event->pos());
-    m_table->setCurrent(path, false);
-    if (const auto *cell = m_table->cellForRow(path)) {
-        if (cell->gripRect().contains(cell->mapFrom(m_table->viewport(), event->pos()))) {
-            beginMoving(path);
-            return;
-        }
-    }
     if (!path.isValid())
         return;
+    const auto *cell = m_table->cellForRow(path);
+    const bool isGrip = cell && cell->gripRect().contains(cell->mapFrom(m_table->viewport(), event->pos()));
+    // From a row that can't be chosen, the keyboard stays away.
+    if (isGrip || m_table->isSelectable(path)) {
+        m_table->setCurrent(path, false);
+        m_table->m_isCurrentGuessed = false;
+    }
+    if (isGrip) {
+        beginMoving(path);
+        return;
+    }
     m_element = m_table->elementOf(path);
     if (!m_isFinger) {
         if (m_table->isSelectable(path))

@@ -78,6 +78,8 @@ public:
     virtual void copyRow(TableView *, const IndexPath &) {}
     /// The space bar does something else there than choose the row.
     virtual bool pressSpace(TableView *, const IndexPath &) { return false; }
+    /// The Delete key does something else there than delete the row at once.
+    virtual bool pressDelete(TableView *, const IndexPath &) { return false; }
     virtual void didScroll(TableView *) {}
     /// The user has moved to another part of it.
     virtual void didScrollByUser(TableView *) {}

@@ -228,7 +228,6 @@ void TableView::paintEvent(QPaintEvent *event) {
 void TableView::mousePressEvent(QMouseEvent *event) {
     if (event->button() != Qt::LeftButton)
         return;
-    m_isCurrentGuessed = false;
     m_scrollAnimation.stop();
     m_gestures->press(event);
 }
@@ -342,20 +341,21 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         // A key that is held chooses one row, once.
         if (event->isAutoRepeat())
             return;
+        if (const auto delegate = m_delegate.lock(); event->key() == Qt::Key_Space && delegate &&
+                                                     !m_isCurrentGuessed && contains(m_current) &&
+                                                     delegate->pressSpace(this, m_current))
+            return;
         setShowsFocus(true);
         // Nobody has seen yet which row that is.
-        if (std::exchange(m_isCurrentGuessed, false) || !contains(m_current))
-            return;
-        if (const auto delegate = m_delegate.lock();
-            event->key() != Qt::Key_Space || !delegate || !delegate->pressSpace(this, m_current))
+        if (!std::exchange(m_isCurrentGuessed, false) && contains(m_current))
             activateCurrent();
         return;
     case Qt::Key_Delete:
-    case Qt::Key_Backspace:
         if (!hasFocus() || m_isCurrentGuessed || !canDelete(m_current))
             break;
         // A key that is held too long takes no more than one.
-        if (!event->isAutoRepeat())
+        if (const auto delegate = m_delegate.lock();
+            !event->isAutoRepeat() && !(delegate && delegate->pressDelete(this, m_current)))
             commit(EditingStyle::Delete, m_current);
         return;
     case Qt::Key_F2:

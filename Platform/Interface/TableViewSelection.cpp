@@ -19,8 +19,12 @@ void TableView::selectRow(const IndexPath &path, bool animated, Scroll scroll) {
     load();
     if (!contains(path))
         return;
-    if (!isSelectingSeveral())
+    if (!isSelectingSeveral()) {
         deselectAll(animated);
+        // What is highlighted is what keys are seen to act on.
+        if (contains(m_current))
+            goOnFrom(path);
+    }
     m_selected.insert(elementOf(path));
     if (auto *cell = cellForRow(path))
         cell->setSelected(true, animated);

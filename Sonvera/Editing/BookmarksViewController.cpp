@@ -2,10 +2,12 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/ObservationAdaptor.h"
+#include "Platform/Kernel/Format.h"
 #include "Sonvera/Editing/BookmarkEditingViewController.h"
 #include "Sonvera/Editing/BookmarkPictures.h"
 #include "Sonvera/Editing/BookmarksImportViewController.h"
@@ -201,6 +203,24 @@ void BookmarksViewController::open(const Bookmark::Pointer &bookmark, bool begin
 
 void BookmarksViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {
     m_bookmarks->removeObject(variantOf(objectForRow(path)));
+}
+
+// Swiping needs two movements; a key is soon pressed where it wasn't meant.
+bool BookmarksViewController::pressDelete(TableView *, const IndexPath &path) {
+    const auto bookmark = objectForRow<Bookmark>(path);
+    if (bookmark->text().isEmpty() && !bookmark->isImageAvailable())
+        return false;
+    const QString time = KTNSNumberFormatter::stringFromTimeInterval(bookmark->position());
+    const QString name = bookmark->text().isEmpty() ? format(localizedText("PlayBar-BookmarkAt"), time)
+                                                    : bookmark->text().section(u'\n', 0, 0);
+    const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText("Bookmark-DeleteTitle"), format(localizedText("DeleteMemoForGoodMessage"), name),
+        KTUIAlertControllerManager::Style::Alert);
+    alert->addCancelActionWithTitle();
+    alert->addActionWithTitle(localizedText("DeleteButtonTitle"), AlertAction::Style::Destructive,
+        [bookmarks = m_bookmarks, bookmark](const auto &) { bookmarks->removeObject(variantOf(bookmark)); });
+    alert->presentFromViewController(sharedFrom(this));
+    return true;
 }
 
 void BookmarksViewController::importAction() {

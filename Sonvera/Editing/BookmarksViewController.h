@@ -16,6 +16,7 @@ public:
     void accessoryTapped(TableView *table, const IndexPath &path) override;
     void renameRow(TableView *table, const IndexPath &path) override;
     bool canEditRow(TableView *, const IndexPath &) override { return true; }
+    bool pressDelete(TableView *table, const IndexPath &path) override;
     void commitEditing(TableView *table, EditingStyle style, const IndexPath &path) override;
 
     QString pageViewName() const override { return u"Bookmark list"_s; }

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// Lists of names. Names with "~" have a slider, with "_" a text field.
+/// Lists of names. Names with "~" have a slider, with "_" a text field; those with "#" can't be chosen.
 class Names : public TableViewDataSource, public TableViewDelegate {
 public:
     QList<QStringList> sections{{}};
@@ -47,6 +47,9 @@ public:
     void commitEditing(TableView *table, EditingStyle, const IndexPath &path) override {
         log << "delete " + sections[path.section].takeAt(path.row);
         table->deleteRows({path});
+    }
+    bool shouldHighlightRow(TableView *, const IndexPath &path) override {
+        return !sections[path.section][path.row].contains('#');
     }
     void didSelectRow(TableView *, const IndexPath &path) override {
         log << "select " + sections[path.section][path.row];
@@ -335,6 +338,33 @@ TEST_F(TableViewTest, KeysActOnNoRowThatNobodyHasSeen) {
     QKeyEvent again(QEvent::KeyPress, Qt::Key_Return, {}, QString(), true);
     QApplication::sendEvent(table, &again);
     EXPECT_EQ(names->log.size(), 1);
+}
+
+TEST_F(TableViewTest, KeysActOnTheHighlightedRow) {
+    fill({"a", "b", "c", "d", "#e"});
+    open();
+    table->setFocus();
+    const auto remove = [&](Qt::Key key) {
+        names->log.clear();
+        QTest::keyClick(table, key);
+        return names->log.join(',');
+    };
+    click(4);
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, {200, 390}); // Below all rows.
+    EXPECT_EQ(remove(Qt::Key_Delete), "") << "none was chosen";
+    click(1);
+    click(4);
+    EXPECT_EQ(remove(Qt::Key_Backspace), "");
+    EXPECT_EQ(remove(Qt::Key_Delete), "delete b");
+    // As the list of bookmarks does while it plays.
+    click(0);
+    table->selectRow({0, 1});
+    EXPECT_EQ(remove(Qt::Key_Delete), "delete c");
+    // The user sees where the keyboard is.
+    click(0);
+    QTest::keyClick(table, Qt::Key_Home);
+    table->selectRow({0, 1});
+    EXPECT_EQ(remove(Qt::Key_Delete), "delete a");
 }
 
 TEST_F(TableViewTest, TheKeyboardComesBackToARowInView) {

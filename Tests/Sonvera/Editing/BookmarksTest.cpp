@@ -90,6 +90,30 @@ TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
     EXPECT_EQ(linesOf(memo), QStringList({"0:05 one!", "0:06"}));
 }
 
+TEST_F(BookmarksTest, TheDeleteKeyAsksWhereSomethingWouldBeLost) {
+    const auto memo = memoWith({{5, "one"}, {10, {}}, {15, "two\nlines"}});
+    const auto screen = show(memo);
+    auto *table = screen->tableView();
+    table->setFocus(Qt::OtherFocusReason);
+    // While it plays, the highlighted one is another.
+    for (const double position : {5, 10, 15})
+        coordinator->setPosition(position);
+    QTest::keyClick(table, Qt::Key_Delete);
+    settle();
+    ASSERT_TRUE(control("Cancel"));
+    EXPECT_TRUE(control("Cancel")->hasFocus());
+    press("Cancel");
+    EXPECT_EQ(memo->bookmarks()->count(), 3);
+    QTest::keyClick(table, Qt::Key_Delete);
+    settle();
+    press("Delete");
+    EXPECT_EQ(linesOf(memo), QStringList({"0:05 one", "0:10"}));
+    table->setFocus();
+    QTest::keyClick(table, Qt::Key_End);
+    QTest::keyClick(table, Qt::Key_Delete);
+    EXPECT_EQ(linesOf(memo), QStringList({"0:05 one"}));
+}
+
 TEST_F(BookmarksTest, FollowsToTheNextMemo) {
     const auto first = memoWith({{5, "one"}, {10, "two"}}), next = memoWith({{20, "other"}, {30, "last"}});
     const auto screen = show(first);
