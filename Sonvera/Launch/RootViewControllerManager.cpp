@@ -33,6 +33,10 @@ protected:
         if (widget && (widget == detail || detail->isAncestorOf(widget))) {
             m_screens->m_hasChosen = true;
             m_screens->m_isInList = false;
+            // The search has ended.
+            const auto *field = m_screens->m_memos->searchController()->searchBar()->searchTextField();
+            if (event->type() == QEvent::MouseButtonPress && field->hasFocus())
+                m_screens->m_memos->focusList();
         }
         return false;
     }
@@ -231,8 +235,12 @@ void RootViewControllerManager::toggleRecording() {
     m_detail->toggleRecording();
 }
 
-void RootViewControllerManager::focusRoundButton(Qt::FocusReason reason) {
-    static_cast<OverlayViewController &>(*m_root).focusRoundButton(reason);
+void RootViewControllerManager::focusRecording(Qt::FocusReason reason) {
+    // Who has clicked and now takes notes elsewhere, or believes to, presses nothing there.
+    if (reason == Qt::MouseFocusReason && presentationDoneInPopover())
+        m_memos->focusList();
+    else
+        static_cast<OverlayViewController &>(*m_root).focusRoundButton(reason);
 }
 
 bool RootViewControllerManager::isRecordingControllerHidden() const {

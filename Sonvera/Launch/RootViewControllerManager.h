@@ -37,7 +37,7 @@ public:
     void dismissPresentedRecording() override;
     void showInList(const Recording::Pointer &recording) override;
     void toggleRecording() override;
-    void focusRoundButton(Qt::FocusReason reason) override;
+    void focusRecording(Qt::FocusReason reason) override;
     bool isRecordingControllerHidden() const override;
     bool isRecordingOrWaitingForActivation() const override;
     bool isPresentedRecordingUnasked() const override;

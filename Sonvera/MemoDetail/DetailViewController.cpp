@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Foundation/Values/KTNSNumberFormatter.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/Accessibility.h"
-#include "Platform/Interface/Control.h"
+#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/Format.h"
@@ -151,12 +151,11 @@ void DetailViewController::follow() {
     // A new memo that nothing was recorded into. The keyboard goes to the list first.
     if (auto *screens = !recording && isEditing() ? RootScreens::shared() : nullptr)
         screens->dismissPresentedRecording();
-    // What had the keyboard may go away; the round button is what is wanted next.
+    // What had the keyboard may go away; to pause and go on is what is wanted next.
     const QWidget *focused = isOpen != isEditing() ? QApplication::focusWidget() : nullptr;
     const auto around = navigationController();
     const bool loses = focused && around && around->view()->isAncestorOf(focused);
-    const auto *control = dynamic_cast<const Control *>(focused);
-    const bool showsFocus = control && control->state() & Control::Focused;
+    const bool wasFocusShown = showsFocus(focused);
     if (isOpen != isEditing())
         setEditing(isOpen, true);
     const bool isPlaying = recording && !isOpen && m_coordinator->isRunning();
@@ -167,7 +166,7 @@ void DetailViewController::follow() {
     if (isOther && recording && !isOpen && (!isViewLoaded() || Accessibility::isInReach(view())))
         Accessibility::announce(recording->title());
     if (auto *screens = loses ? RootScreens::shared() : nullptr)
-        screens->focusRoundButton(showsFocus ? Qt::OtherFocusReason : Qt::MouseFocusReason);
+        screens->focusRecording(wasFocusShown ? Qt::OtherFocusReason : Qt::MouseFocusReason);
 }
 
 void DetailViewController::beginFollowing() {
@@ -257,6 +256,10 @@ void DetailViewController::finishRecording() {
     if (!isEditing())
         return;
     m_session->finish();
+    // After a click, keys act on the memo that is there now.
+    if (auto *screens = RootScreens::shared();
+        screens && m_recording && !showsFocus(QApplication::focusWidget()))
+        screens->focusRecording(Qt::MouseFocusReason);
     Accessibility::announce(localizedText("Detail-Ended"));
 }
 

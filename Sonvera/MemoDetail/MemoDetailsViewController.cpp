@@ -206,6 +206,8 @@ void MemoDetailsViewController::chooseRows() {
 void MemoDetailsViewController::viewDidLoad() {
     KTUITableViewWithDatePickerViewController::viewDidLoad();
     tableView()->setAccessibleName(localizedText("Detail-Memo"));
+    // A click leaves the keyboard in the list, at this memo.
+    tableView()->setFocusPolicy(Qt::TabFocus);
     m_settings =
         UserDefaults::follow({UserDefaults::isNormalizeVolumeFilterEnabled}, [this] { settingsDidChange(); });
 }
@@ -367,6 +369,14 @@ void MemoDetailsViewController::didSelectRow(TableView *table, const IndexPath &
     table->deselectRow(shown, true);
     if (row.open)
         row.open(*this, table->rectForRow(shown));
+}
+
+bool MemoDetailsViewController::pressSpace(TableView *table, const IndexPath &) {
+    // Where no row is seen to have the keyboard, the memo has it.
+    if (table->showsFocus())
+        return false;
+    m_coordinator->toggleStartPause();
+    return true;
 }
 
 // Changes

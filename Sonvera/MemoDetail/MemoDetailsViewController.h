@@ -34,6 +34,7 @@ public:
     bool canEditRow(TableView *, const IndexPath &) override { return false; }
     bool shouldHighlightRow(TableView *table, const IndexPath &path) override;
     void didSelectRow(TableView *table, const IndexPath &path) override;
+    bool pressSpace(TableView *table, const IndexPath &path) override;
 
     /// The rows open what changes dates.
     bool cellShouldBeginEditing(KTUIEditableTableViewCell *) override { return false; }

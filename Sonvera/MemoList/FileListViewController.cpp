@@ -316,7 +316,7 @@ void FileListViewController::coordinatorDidChange() {
     if (auto *screens = RootScreens::shared(); screens && !canBegin && m_wideButton->isEnabled() && focused &&
                                                around && around->view()->isAncestorOf(focused) &&
                                                !focused->testAttribute(Qt::WA_InputMethodEnabled))
-        screens->focusRoundButton(showsFocus(focused) ? Qt::OtherFocusReason : Qt::MouseFocusReason);
+        screens->focusRecording(showsFocus(focused) ? Qt::OtherFocusReason : Qt::MouseFocusReason);
     m_roundButton->setEnabled(canBegin);
     m_wideButton->setEnabled(canBegin);
     for (const IndexPath &path : tableView()->visibleRows())
@@ -354,10 +354,14 @@ void FileListViewController::didScrollByUser(TableView *) {
 }
 
 bool FileListViewController::pressSpace(TableView *, const IndexPath &path) {
-    if (isSelecting() || !m_coordinator->isRunningOrStarting() || m_coordinator->isOpenForRecording() ||
-        objectForRow<Recording>(path) != m_coordinator->recording())
+    if (isSelecting() || objectForRow<Recording>(path) != m_coordinator->recording())
         return false;
-    m_coordinator->pause();
+    if (auto *screens = RootScreens::shared(); screens && m_coordinator->isOpenForRecording())
+        screens->toggleRecording();
+    else if (m_coordinator->isRunningOrStarting())
+        m_coordinator->pause();
+    else
+        return false;
     return true;
 }
 

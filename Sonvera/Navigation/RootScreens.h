@@ -39,8 +39,9 @@ public:
     /// The round button of the play bar while a memo is open for recording: begins a take in the way the
     /// user has set, which may ask or wait first, or pauses it.
     virtual void toggleRecording() = 0;
-    /// Gives that button the keyboard.
-    virtual void focusRoundButton(Qt::FocusReason) {}
+    /// Gives the keyboard to where Space does the same: that button, or after a press with the mouse the list
+    /// beside the memo.
+    virtual void focusRecording(Qt::FocusReason) {}
     /// False while the detail records, waits for a take to begin, or edits.
     virtual bool isRecordingControllerHidden() const = 0;
     /// Whether the detail records, or waits for a take to begin.

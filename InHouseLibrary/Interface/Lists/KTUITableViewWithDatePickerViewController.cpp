@@ -131,6 +131,9 @@ public:
         if (!isPicker(path))
             m_screen.fillContextMenu(table, model(path), menu);
     }
+    bool pressSpace(TableView *table, const IndexPath &path) override {
+        return m_screen.pressSpace(table, model(path));
+    }
     void didScroll(TableView *table) override { m_screen.didScroll(table); }
     void didScrollByUser(TableView *) override { m_screen.freeFormerPlace(); }
     bool canDrop(TableView *table, const QMimeData *data) override { return m_screen.canDrop(table, data); }

@@ -20,6 +20,7 @@
 #include "Sonvera/Settings/SettingsHelper.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
@@ -47,6 +48,28 @@ protected:
     int detailLeft() const {
         QWidget *view = screens->detailViewController()->view();
         return view->isVisible() ? view->mapTo(window.get(), QPoint()).x() : -1;
+    }
+
+    void click(const QString &name) {
+        for (auto *button : window->findChildren<Control *>())
+            if (button->isVisible() && button->isEnabled() && button->accessibleName() == name)
+                return QTest::mouseClick(button, Qt::LeftButton);
+        ADD_FAILURE() << "there is no button " << qPrintable(name);
+    }
+    /// As the system sends keys, which knows only the window, and as fast as a hand can.
+    void press(int key) {
+        QTest::keyClick(window->windowHandle(), Qt::Key(key));
+        settle(0.03);
+    }
+    void type(const QString &text) {
+        for (const QChar letter : text) {
+            if (letter == u'\n') {
+                press(Qt::Key_Return);
+                continue;
+            }
+            QTest::keyClick(window->windowHandle(), letter.toLatin1());
+            settle(0.03);
+        }
     }
 
     Model model;
@@ -296,6 +319,102 @@ TEST_F(RootViewControllerManagerTest, TheKeyboardStaysInTheListWhenAMemoGoes) {
     RootScreens::setShared(nullptr);
 }
 
+TEST_F(RootViewControllerManagerTest, WhoTypesElsewhereGoesOnRecording) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    model.newMemo(u"Old"_s);
+    settle();
+    for (const int width : {1200, 390}) {
+        SCOPED_TRACE(width);
+        resize(width);
+        screens->showMemoList();
+        settle();
+        click(u"Record"_s);
+        ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+        type(u"Biology lecture\n"_s);
+        EXPECT_TRUE(model.coordinator->isRunning());
+        const auto memo = model.coordinator->recording();
+        const auto *list = window->findChild<TableView *>();
+        if (width == 1200)
+            QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->rectForRow({0, 1}).center());
+        settle();
+        press(Qt::Key_Space);
+        EXPECT_FALSE(model.coordinator->isRunning()) << "on purpose";
+        press(Qt::Key_Space);
+        EXPECT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+        settle();
+        click(u"Done"_s);
+        settle();
+        ASSERT_TRUE(model.wait([&] { return !memo->hasReadPreventingProgress(); }));
+        if (width == 1200) {
+            press(Qt::Key_F2);
+            type(u"New\n"_s);
+            settle();
+            EXPECT_EQ(memo->title(), u"New"_s);
+        }
+    }
+    RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, MemosAreNamedTaggedAndDeletedInARow) {
+    RootScreens::setShared(screens.get());
+    UserDefaults::setAlwaysDeleteMemo(false);
+    constexpr int Count = 10;
+    for (int i = 0; i < Count; ++i)
+        saveSound(model.newMemo(u"Old %1"_s.arg(i))->currentURL().path(), tone({44100, 1}, 0.1, 440));
+    screens->memosDidLoad();
+    settle();
+    screens->focusStart();
+    QList<Recording::Pointer> memos;
+    for (int row = 0; row < Count; ++row)
+        memos << model.list->recordingAtIndex(row);
+    const auto inFile = [](const Recording &memo, const QString &key) {
+        return RecordingFile::recordingFileWithURL(memo.currentURL())
+            ->loadMetadataAndReturnError()
+            .value(key)
+            .toString();
+    };
+
+    press(Qt::Key_Home);
+    for (int i = 0; i < Count; ++i) {
+        press(Qt::Key_F2);
+        type(u"Name %1\n"_s.arg(i));
+        press(Qt::Key_Down);
+    }
+    press(Qt::Key_Home);
+    for (int i = 0; i < Count; ++i) {
+        press(Qt::Key_Return);
+        press(Qt::Key_Tab);
+        press(Qt::Key_Tab);
+        press(Qt::Key_Down);
+        press(Qt::Key_Return);
+        type(u"tag%1\n\n"_s.arg(i));
+        press(Qt::Key_Backtab);
+        press(Qt::Key_Backtab);
+        press(Qt::Key_Down);
+    }
+    settle();
+    for (int i = 0; i < Count; ++i) {
+        const QString title = u"Name %1"_s.arg(i), tag = u"tag%1"_s.arg(i);
+        EXPECT_TRUE(model.wait([&] { return inFile(*memos[i], u"title"_s) == title; }))
+            << i << ' ' << qPrintable(memos[i]->title());
+        EXPECT_TRUE(model.wait([&] { return inFile(*memos[i], u"tags"_s).contains(tag); }))
+            << i << ' ' << qPrintable(memos[i]->tags());
+    }
+
+    press(Qt::Key_Home);
+    for (int i = 0; i < Count; ++i) {
+        press(Qt::Key_Delete);
+        press(Qt::Key_Tab);
+        press(Qt::Key_Return);
+    }
+    settle();
+    EXPECT_TRUE(model.wait([&] { return model.list->isEmpty(); }));
+    for (const auto &memo : memos)
+        EXPECT_TRUE(model.wait([&] { return !QFile::exists(memo->currentURL().path()); }));
+    RootScreens::setShared(nullptr);
+}
+
 TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
     RootScreens::setShared(screens.get());
     screens->memosDidLoad();
@@ -315,6 +434,7 @@ TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
     EXPECT_TRUE(model.coordinator->isOpenForRecording());
 
     // A double click does the same as one.
+    screens->focusRecording(Qt::TabFocusReason);
     const auto *round = QApplication::focusWidget();
     for (const bool isRunning : {true, false}) {
         QTest::mouseDClick(
