@@ -30,7 +30,7 @@ int chipHeight() {
 int detailNameWidth() {
     QStringList names;
     for (const char *name : {"Tags", "RecordingIdDate", "RecordingIdReminder", "Bookmarks",
-             "Property-Transcription", "RecordingIdStar", "RecordingIdDownloaded"})
+             "Property-Transcription", "RecordingIdStar", "Detail-MarkAsSent"})
         names << localizedText(name);
     return KTUIDetailTableViewCell::nameSizeFor(names, LeastNameWidth);
 }

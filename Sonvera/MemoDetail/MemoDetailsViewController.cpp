@@ -148,7 +148,7 @@ const QList<Details::Row> &Details::rows() {
             .show = [](Details &self, DetailCell &cell) { cell.setToggle(self.m_recording->star() != 0); },
             .take = [](Recording &memo, const DetailCell &cell) { memo.setStar(cell.toggle()); }},
         {.section = 2,
-            .name = "RecordingIdDownloaded",
+            .name = "Detail-MarkAsSent",
             .show = [](Details &self, DetailCell &cell) { cell.setToggle(self.m_recording->downloaded()); },
             .take =
                 [](Recording &memo, const DetailCell &cell) {

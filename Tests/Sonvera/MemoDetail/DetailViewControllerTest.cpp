@@ -782,7 +782,7 @@ TEST_F(DetailViewControllerTest, ChangesTheMemo) {
     detail->setRecording(memo);
     settle(0.1);
     press("Star");
-    press("Sent");
+    press("Mark as sent");
     EXPECT_TRUE(memo->star());
     EXPECT_TRUE(memo->downloaded());
     memo->setStar(0);
