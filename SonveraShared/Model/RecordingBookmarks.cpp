@@ -171,9 +171,13 @@ void Recording::removeBookmarksBesideFile() {
     // New ones may be kept there by now.
     if (areBookmarksDirty())
         return;
-    const QStringList pictures = picturesOf(m_bookmarks.state().elements);
-    const bool areRemoved = withExtrasOf(
-        {}, [](const QString &name) { return MemoExtras::deleteAllBookmarksForFileNamed(name, false); });
+    QStringList pictures = picturesOf(m_bookmarks.state().elements);
+    const bool areRemoved = withExtrasOf({}, [&](const QString &name) {
+        // The memo may have read its file anew since, and names none of them any more.
+        if (const auto kept = MemoExtras::bookmarksForFileNamed(name, nullptr))
+            pictures += picturesOf(kept->array());
+        return MemoExtras::deleteAllBookmarksForFileNamed(name, false);
+    });
     if (!areRemoved || pictures.isEmpty())
         return;
     // Most files have the pictures, too. Bookmarks that still name those beside it would lose them.
