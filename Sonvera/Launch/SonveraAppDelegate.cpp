@@ -50,6 +50,7 @@
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
 #include "Sonvera/Watch/ParentApplicationManager.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/GoneTitles.h"
 #include "SonveraShared/Model/Files/KeptPictures.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
@@ -515,6 +516,7 @@ void SonveraAppDelegate::updateInBackground() {
         SVFileManager::dropUnknownNames(list);
         findGoneMemos(list, KeptPictures::dropUnknown);
         KTNSFileManagerTrash::defaultManager()->recentList()->updateItemsRemovingNonCompliantIfNeeded();
+        forgetGoneTitles(list);
         // What a crash has left, such as of memos that were being merged.
         FileManager::defaultManager().removeUnfinishedItems();
         // Copies that were made for other programs.

@@ -22,6 +22,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/CopiesForOthers.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
+#include "SonveraShared/Model/Files/GoneTitles.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -62,7 +63,7 @@ void didRestore(const QList<Url> &files, bool areAllRestored) {
         call(!hasFailed);
 }
 
-void removeCopiesOfGoneMemos() {
+void forgetGoneMemos() {
     const auto list = RecordingList::sharedRecordingList();
     if (!list->knowsItsRecordings())
         return;
@@ -71,6 +72,7 @@ void removeCopiesOfGoneMemos() {
     if (const auto trashed = TrashedFiles().memos())
         removeCopiesForOthers(
             [&](const QString &uid) { return !trashed->contains(uid) && !list->recordingForUid(uid); });
+    forgetGoneTitles(list);
 }
 
 /// Runs the work, which removes files, off the main thread, then tells of its failure, if there was one, and
@@ -79,7 +81,7 @@ void run(std::function<void(KTNSFileManagerTrash &, Error *)> work, std::functio
     queue()->async([work = std::move(work), completion = std::move(completion)] {
         Error error;
         work(*KTNSFileManagerTrash::defaultManager(), &error);
-        removeCopiesOfGoneMemos();
+        forgetGoneMemos();
         if (error)
             UserAlert::ofFailure(localizedText("Trash-DeleteFailed"), error).present();
         if (completion)

@@ -8,6 +8,7 @@
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/CopiesForOthers.h"
 #include "SonveraShared/Model/Files/CoveredFiles.h"
+#include "SonveraShared/Model/Files/GoneTitles.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -190,6 +191,8 @@ QHash<const Recording *, Error> removeNotedFiles(const QList<FilesOfMemo> &all,
         database->forgetRemovals(done);
     if (!goneMemos.isEmpty())
         removeCopiesForOthers([&](const QString &uid) { return goneMemos.contains(uid); });
+    if (!goneMemos.isEmpty() && list)
+        forgetGoneTitles(list);
     return staying;
 }
 

@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Files/KTNSFileAttributes.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Kernel/Date.h"
+#include "Platform/Kernel/Paths.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
@@ -12,11 +13,12 @@ namespace {
 /// In seconds. After a crash, the rest of a memo's files may go much later than the first.
 constexpr double MostTimeToDelete = 600;
 
-QString uidOf(const Url &file, Error *error = nullptr) {
-    return RecordingFile::recordingFileWithURL(file)
-        ->loadMetadataAndReturnError(error)
-        .value(RecordingFileMetadataKeyUID)
-        .toString();
+QString noteIn(const Url &file, const QString &key, Error *error = nullptr) {
+    return RecordingFile::recordingFileWithURL(file)->loadMetadataAndReturnError(error).value(key).toString();
+}
+
+QString uidOf(const Url &file) {
+    return noteIn(file, RecordingFileMetadataKeyUID);
 }
 } // namespace
 
@@ -74,21 +76,26 @@ QHash<QString, Url> TrashedFiles::partsOf(const Url &trashed, const EditList &ed
     return parts;
 }
 
-std::optional<QSet<QString>> TrashedFiles::memos() const {
+std::optional<QSet<QString>> TrashedFiles::titles() const {
+    auto titles = notesOf(RecordingFileMetadataKeyTitle);
+    // Files that don't say it are named after it.
+    for (const File &file : titles ? m_files : QHash<Url, File>())
+        titles->insert(titleForFileName(Paths::lastPathComponent(file.formerPath)));
+    return titles;
+}
+
+std::optional<QSet<QString>> TrashedFiles::notesOf(const QString &key) const {
     if (m_error)
         return {};
-    QSet<QString> memos;
+    QSet<QString> notes;
     for (const File &file : m_files) {
         Error error;
-        memos << uidOf(file.url, &error);
+        notes << noteIn(file.url, key, &error);
         // Files of some formats can't say it, and others weren't saved.
         const auto extras = MemoExtras::extrasInTrash(file.url);
         if (!extras || (error && !isDamage(error) && error.domain() != RecordingFileErrorDomain))
             return {};
-        memos << extras->value(MemoExtras::informationKey)
-                     .toMap()
-                     .value(RecordingFileMetadataKeyUID)
-                     .toString();
+        notes << extras->value(MemoExtras::informationKey).toMap().value(key).toString();
     }
-    return memos;
+    return notes;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "InHouseLibrary/Storage/KTNSFileManager.h"
+#include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Editing/EditList.h"
 #include "SonveraShared/Model/RecordingDatabase.h"
 
@@ -19,11 +20,15 @@ public:
     /// the memo's, where somebody has it already; else it's found out.
     QHash<QString, Url> partsOf(const Url &trashed, const EditList &editList = {}) const;
     /// The uids of all memos that have files there; nothing when some can't be read now.
-    std::optional<QSet<QString>> memos() const;
+    std::optional<QSet<QString>> memos() const { return notesOf(RecordingFileMetadataKeyUID); }
+    /// The same for their titles.
+    std::optional<QSet<QString>> titles() const;
     /// Null when it isn't there, or that can't be told. After a crash, the trash may not know where it lay.
     Url placeOf(const FileRemoval &removed) const;
 
 private:
+    /// What all memos there say for that key.
+    std::optional<QSet<QString>> notesOf(const QString &key) const;
     struct File {
         Url url;
         QString formerPath;

@@ -7,10 +7,13 @@
 
 #include "InHouseLibrary/Accounts/SendCopies.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
+#include "Platform/Files/Containers.h"
+#include "Platform/Files/FileManager.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 
 #include <QClipboard>
+#include <QDirIterator>
 #include <QFile>
 #include <QGuiApplication>
 #include <QMimeData>
@@ -61,6 +64,19 @@ protected:
         ASSERT_TRUE(wait([&] { return isEmpty; }));
     }
 
+    /// All that Sonvera keeps.
+    QStringList filesWith(const QByteArray &text) const {
+        QStringList found;
+        for (const QString &place : {Containers::home(), QFileInfo(list->databasePath()).path()})
+            for (QDirIterator files(place, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+                 files.hasNext();)
+                if (const QString path = files.next();
+                    path.contains(QString::fromUtf8(text)) ||
+                    FileManager::defaultManager().contentsOfFile(path).contains(text))
+                    found << path;
+        return found;
+    }
+
     const QTemporaryDir folder;
 };
 
@@ -70,15 +86,21 @@ TEST_F(MemoCopyTest, NothingIsLeftOfWhatIsDeletedForGood) {
         const auto secret = imported(u"Secret."_s + format), other = imported(u"Other."_s + format);
         const QStringList copies = copiesOf({secret, other});
         ASSERT_EQ(copies.size(), 2);
+        UserDefaults::setSuggestedTitles({u"Secret"_s, u"Other"_s});
         remove(secret);
         EXPECT_TRUE(QFile::exists(copies[0])) << "it can still be restored";
         emptyTrash();
+        finishWork();
         EXPECT_FALSE(QFile::exists(copies[0]));
         EXPECT_TRUE(QFile::exists(copies[1])) << "somebody may be about to paste it";
+        EXPECT_EQ(UserDefaults::suggestedTitles(), QStringList{u"Other"_s});
+        EXPECT_EQ(filesWith("Secret"), QStringList());
 
         KTNSFileManagerTrash::defaultManager()->setTrashEnabled(false);
         remove(other);
         EXPECT_FALSE(QFile::exists(copies[1]));
+        EXPECT_EQ(UserDefaults::suggestedTitles(), QStringList());
+        EXPECT_EQ(filesWith("Other"), QStringList());
         KTNSFileManagerTrash::defaultManager()->setTrashEnabled(true);
     }
 }
