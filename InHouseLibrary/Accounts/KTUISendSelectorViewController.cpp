@@ -226,6 +226,8 @@ QString Selector::titleForFooter(TableView *, int section) {
         notes << localizedText(u"Send-SubjectNote"_s);
     if (rows.contains(Row::Password))
         notes << localizedText(u"Send-ArchiveNote"_s);
+    if (!isSetting() && rows.contains(Row::SendMail))
+        notes << noteForBrowsers();
     return notes.join(u' ');
 }
 

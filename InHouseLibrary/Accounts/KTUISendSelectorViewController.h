@@ -186,6 +186,8 @@ private:
     void sendToApp();
     /// Once all have ended, leaves if any of them was sent.
     void follow(const Progresses &progresses, const QString &description);
+    /// Those who write their mails there can drag what is sent. Empty on phones, where that can't be done.
+    static QString noteForBrowsers();
     void showValueEditor(Row row);
     void takeEditedValue(const QString &text);
     /// Puts the stored one into the field as soon as the keyring has answered.

@@ -1,8 +1,10 @@
 #include "InHouseLibrary/Accounts/SendCopies.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/MailFailure.h"
 #include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Optional/MailComposer.h"
@@ -57,6 +59,10 @@ QStringList packedFiles(const QStringList &paths, Error *error) {
 }
 } // namespace
 
+QString Selector::noteForBrowsers() {
+    return deviceIdiom() == DeviceIdiom::Phone ? QString() : localizedText(u"Send-InBrowser"_s);
+}
+
 QString Selector::subjectFromFormat(const QString &format, const QString &titleName) {
     // The name may hold such signs of its own.
     static const QRegularExpression place(u"\\$[tn]"_s);
@@ -81,10 +87,12 @@ Selector::Progresses Selector::sendToEmailAddresses(
         names << item->name();
     const auto compose = [=](const QStringList &paths, const QString &html) {
         const auto completion = [progresses](const Error &error) {
-            SendCopies::end(
-                progresses, error && !error.isCancelled()
-                                ? Error(errorDomain, 0, mailFailureText(error)).withUnderlying(error)
-                                : error);
+            if (!error || error.isCancelled())
+                return SendCopies::end(progresses, error);
+            QStringList reason{mailFailureText(error)};
+            if (const QString note = noteForBrowsers(); !hasRefusedAddress(error) && !note.isEmpty())
+                reason << note;
+            SendCopies::end(progresses, Error(errorDomain, 0, reason.join(u' ')).withUnderlying(error));
         };
         const auto composer = MailComposer::create();
         if (!composer)

@@ -5,8 +5,12 @@
 
 #include <cerrno>
 
+bool hasRefusedAddress(const Error &error) {
+    return error.is(PosixErrorDomain, EINVAL);
+}
+
 QString mailFailureText(const Error &error) {
-    return localizedText(error.is(PosixErrorDomain, EINVAL) ? u"Mail-RefusedAddress"_s : u"Mail-NoProgram"_s);
+    return localizedText(hasRefusedAddress(error) ? u"Mail-RefusedAddress"_s : u"Mail-NoProgram"_s);
 }
 
 void tellMailFailure(const Error &error) {
