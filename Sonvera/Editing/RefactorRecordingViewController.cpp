@@ -286,7 +286,7 @@ void RefactorRecordingViewController::doneAction() {
     using Alert = KTUIAlertControllerManager;
     const auto alert = Alert::alertControllerWithTitle(
         localizedText(single() ? "Convert-ReplaceQuestion" : "Convert-ReplaceSeveral"),
-        UserDefaults::isTrashcanEnabled() ? localizedText("Convert-ReplacedStays") : QString(),
+        localizedText(UserDefaults::isTrashcanEnabled() ? "Convert-ReplacedStays" : "Convert-ReplacedGoes"),
         Alert::Style::ActionSheet);
     const auto add = [&](const QString &title, AlertAction::Style style, bool replaces) {
         alert->addActionWithTitle(
