@@ -66,7 +66,13 @@ public:
     /// Not for the main thread.
     bool pack(const KTNSProgress::Pointer &progress, Error *error) {
         noteArchive();
-        return m_isPacked || packItems(progress, error);
+        if (m_isPacked)
+            return true;
+        const bool isPacked = packItems(progress, error);
+        // It may have got its title only just before.
+        if (const QString name = isPacked ? m_items.first()->name() : QString(); !name.isEmpty())
+            m_name = name;
+        return isPacked;
     }
 
 private:

@@ -4,6 +4,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIMultipleTextSelectorViewController.h"
 #include "Sonvera/MemoDetail/DateAndReminderValueSelector.h"
 #include "Sonvera/Navigation/Sheet.h"
+#include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -121,16 +122,25 @@ void show(const std::shared_ptr<ViewController> &presenter,
     presenter->present(around);
 }
 
+/// Until the sheet has gone, the memo isn't sent by itself.
+void showNames(const std::shared_ptr<ViewController> &presenter,
+    const std::shared_ptr<KTUIValueSelectorController> &sheet, const Recording &recording, int height = 0) {
+    memosBeingNamed().begin(recording.uid());
+    show(presenter, sheet, height);
+    sheet->navigationController()->presentation()->addEndHandler(
+        [uid = recording.uid()](Presentation::End) { memosBeingNamed().end(uid); });
+}
+
 } // namespace
 
 void presentTitleSheet(
     const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
-    show(presenter, make<TitleSheet>(recording));
+    showNames(presenter, make<TitleSheet>(recording), *recording);
 }
 
 void presentTagsSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
     // Each tag adds a row, which mustn't move what is typed into.
-    show(presenter, make<TagsSheet>(recording), TagsHeight);
+    showNames(presenter, make<TagsSheet>(recording), *recording, TagsHeight);
 }
 
 void presentReminderSheet(

@@ -5,13 +5,17 @@
 #include "Sonvera/Recording/FinishedRecording.h"
 
 namespace {
+/// In seconds. Most memos get their names just after they were recorded, and nobody renames them on a server.
+constexpr double restOfNames = 10, timeBetweenLooks = 1;
+
 class Wait : public Object {
 public:
-    void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
-        bool isForWords) {
-        m_coordinator = coordinator;
-        m_recording = recording;
-        m_isForWords = isForWords;
+    void init(const MemoToSend &memo) {
+        m_coordinator = memo.coordinator;
+        m_recording = memo.memo;
+        m_isSentByItself = memo.isSentByItself;
+        m_names = names();
+        m_namedAt = memo.since;
     }
 
     /// On the main thread, like all below but the two that end it.
@@ -55,7 +59,7 @@ private:
         if (m_recording->hasReadPreventingProgress())
             return;
         if (!m_recording->containsSourceFileDescriptions()) {
-            if (!m_isForWords || !m_recording->transcriptionProgress())
+            if (!m_isSentByItself || (!m_recording->transcriptionProgress() && areNamesAtRest()))
                 end();
             return;
         }
@@ -67,17 +71,37 @@ private:
             completeRecording(m_coordinator, m_recording);
     }
 
+    QStringList names() const { return {m_recording->title(), m_recording->tags()}; }
+
+    /// Looks again soon if they aren't.
+    bool areNamesAtRest() {
+        const double now = MainLoop::shared().uptime();
+        const QStringList former = std::exchange(m_names, names());
+        if (m_names != former || memosBeingNamed().contains(m_recording->uid()))
+            m_namedAt = now;
+        if (now - m_namedAt >= restOfNames)
+            return true;
+        m_nextLook = MainLoop::shared().after(timeBetweenLooks, [this] { look(); });
+        return false;
+    }
+
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     std::vector<Observation> m_observations;
-    bool m_isForWords = false, m_hasAsked = false, m_wasJoined = false;
+    bool m_isSentByItself = false, m_hasAsked = false, m_wasJoined = false;
+    QStringList m_names;
+    double m_namedAt = 0;
+    Timer m_nextLook;
     Semaphore m_end;
     // Guarded by the monitor.
     Error m_error;
     bool m_hasEnded = false;
 };
 
-bool waitFor(const std::shared_ptr<Wait> &wait, const KTNSProgress::Pointer &progress, Error *error) {
+} // namespace
+
+bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &progress, Error *error) {
+    const auto wait = make<Wait>(memo);
     const auto step = KTNSProgress::subprogressSyncProgress();
     step->setProgressProcessorBlock(
         [wait](const auto &) { wait->end(Error::cocoa(CocoaError::UserCancelled)); });
@@ -90,14 +114,8 @@ bool waitFor(const std::shared_ptr<Wait> &wait, const KTNSProgress::Pointer &pro
     MainLoop::shared().post([wait] {});
     return !reason || fail(error, reason);
 }
-} // namespace
 
-bool waitForFinishedMemo(const RecordingAudioManager::Pointer &coordinator,
-    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error) {
-    return waitFor(make<Wait>(coordinator, recording, false), progress, error);
-}
-
-bool waitForFinishedMemoWithWords(const RecordingAudioManager::Pointer &coordinator,
-    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error) {
-    return waitFor(make<Wait>(coordinator, recording, true), progress, error);
+NamesAtWork &memosBeingNamed() {
+    static auto &memos = *new NamesAtWork;
+    return memos;
 }

@@ -1,12 +1,22 @@
 #pragma once
 
+#include "Platform/Kernel/NamesAtWork.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+
+struct MemoToSend {
+    RecordingAudioManager::Pointer coordinator;
+    Recording::Pointer memo;
+    /// Nobody waits for it: it first gets the words that are being recognised, which may take as long as
+    /// recording did, and the title and tags that its user is about to give it.
+    bool isSentByItself = false;
+    /// Since when it is to be sent, as MainLoop::uptime() counts.
+    double since = 0;
+};
 
 /// Waits until a memo is one file that nothing is being recorded into, and that no conversion is about to
 /// replace; takes that still lie beside each other are joined first. False when the memo goes meanwhile,
 /// can't be joined, or the progress is cancelled. Not for the main thread.
-bool waitForFinishedMemo(const RecordingAudioManager::Pointer &coordinator,
-    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error);
-/// The same until it also has the words that are being recognised, which may take as long as recording did.
-bool waitForFinishedMemoWithWords(const RecordingAudioManager::Pointer &coordinator,
-    const Recording::Pointer &recording, const KTNSProgress::Pointer &progress, Error *error);
+bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &progress, Error *error);
+
+/// The uids of memos whose user is at their titles or tags.
+NamesAtWork &memosBeingNamed();

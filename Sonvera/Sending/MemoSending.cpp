@@ -55,7 +55,7 @@ KTNSProgress::Pointer MemoSending::sendToDefaultDestination(const RecordingAudio
     // A mail's window is to come while its user is there.
     if (!Selector::destinationFromSendURLString(UserDefaults::defaultSendServerDescription()).isEmail)
         for (const auto &item : items)
-            std::static_pointer_cast<SentMemo>(item)->setWaitsForWords();
+            std::static_pointer_cast<SentMemo>(item)->setSentByItself();
     const auto progresses = Selector::sendToDefaultServer(u""_s, items, controller, error);
     if (progresses.isEmpty())
         return nullptr;

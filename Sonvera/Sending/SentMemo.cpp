@@ -109,7 +109,7 @@ void SentMemo::init(const RecordingAudioManager::Pointer &coordinator, const Rec
     m_coordinator = coordinator;
     m_recording = recording;
     m_pending = resumed;
-    m_isResumed = m_waitsForWords = !resumed.memo.isEmpty();
+    m_isResumed = m_isSentByItself = !resumed.memo.isEmpty();
     m_isLastAttempt = isLastAttempt;
     m_sentState = resumed.state;
     if (m_isResumed)
@@ -127,8 +127,7 @@ void SentMemo::setOnItsWay() {
 }
 
 SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Error *error) {
-    const auto wait = m_waitsForWords ? waitForFinishedMemoWithWords : waitForFinishedMemo;
-    if (!wait(m_coordinator, m_recording, progress, error))
+    if (!waitForFinishedMemo({m_coordinator, m_recording, m_isSentByItself, m_since}, progress, error))
         return {};
     // Its last take may just be closing its file.
     TakeNotes::finishEarlier(m_recording);
@@ -138,6 +137,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     m_sentState = stateOfOwnNotes(*m_recording, error);
     if (m_sentState.isEmpty())
         return {};
+    m_sentState += stateOfNames(*m_recording);
     const auto files = std::make_shared<TemporaryFiles>();
     const QString title = m_recording->title();
     m_missing = {};
@@ -229,6 +229,10 @@ void SentMemo::mark(const std::shared_ptr<const void> &way) {
 }
 
 bool SentMemo::isUnchanged() const {
+    return hasAllThatIsSent() && hasNamesOf(*m_recording, m_sentState);
+}
+
+bool SentMemo::hasAllThatIsSent() const {
     return !m_recording->isDeleted() && !m_recording->containsSourceFileDescriptions() &&
            hasNotesOf(*m_recording, m_sentState) &&
            (!*m_mayHaveNewSound || hasSoundOf(m_recording->currentURL(), m_sentState));
@@ -242,7 +246,7 @@ bool SentMemo::isAsGood(const Url &file, const Url &other) const {
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_soundChange.end();
     const auto way = std::exchange(m_way, nullptr);
-    if (hasArrived && !m_missing && isUnchanged())
+    if (hasArrived && !m_missing && hasAllThatIsSent())
         return mark(way);
     // Copies for a mail or another program never arrive, and have no error.
     if (m_missing && (hasArrived || !error))
@@ -263,7 +267,7 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
         m_retry = Retry::Untold;
         return;
     }
-    m_retry = m_waitsForWords ? Retry::ToldOnce : Retry::Told;
+    m_retry = m_isSentByItself ? Retry::ToldOnce : Retry::Told;
     m_pending.toldReason = reason;
     note();
 }

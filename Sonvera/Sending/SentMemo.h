@@ -1,8 +1,11 @@
 #pragma once
 
 #include "InHouseLibrary/Accounts/SendItem.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "Sonvera/Sending/PendingSends.h"
+
+#include <limits>
 
 /// A memo on its way: its file, with bookmarks, pictures and transcript beside it, as they are when its turn
 /// comes. It gets the sent mark when all of it is on a server, unless it has changed meanwhile.
@@ -10,8 +13,12 @@ class SentMemo : public SendItem {
 public:
     void init(const RecordingAudioManager::Pointer &coordinator, const Recording::Pointer &recording,
         const PendingSends::Entry &resumed = {}, bool isLastAttempt = true);
-    /// Nobody has asked for it just now: it may take as long as its words do, and a failure is told once.
-    void setWaitsForWords() { m_waitsForWords = true; }
+    /// Nobody has asked for it just now: it may take as long as its words and its title do, and a failure is
+    /// told once.
+    void setSentByItself() {
+        m_isSentByItself = true;
+        m_since = MainLoop::shared().uptime();
+    }
     /// Whether this run of the program is at it.
     static bool isOnItsWay(const PendingSends::Entry &entry);
 
@@ -31,13 +38,17 @@ public:
 private:
     /// Keeps on record how far it is.
     bool note(Error *error = nullptr) const;
+    /// Whether nothing has come to it, or gone, since. It may have another title and other tags.
+    bool hasAllThatIsSent() const;
     void mark(const std::shared_ptr<const void> &way);
     void setOnItsWay();
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     PendingSends::Entry m_pending;
-    bool m_isResumed = false, m_isLastAttempt = true, m_waitsForWords = false;
+    bool m_isResumed = false, m_isLastAttempt = true, m_isSentByItself = false;
+    /// What an earlier run was to send has had its time.
+    double m_since = -std::numeric_limits<double>::infinity();
     Retry m_retry = Retry::None;
     /// Until it has ended.
     std::shared_ptr<const void> m_way;

@@ -405,7 +405,7 @@ public:
     QByteArray stateOfNotes(Error *error = nullptr);
     /// The same for the sound in a file.
     static QByteArray stateOfSound(const Url &file, Error *error = nullptr);
-    /// Gives it the sent mark, and notes what was sent: the state of its notes, then that of its sound.
+    /// Gives it the sent mark, and notes what was sent, in parts that SentState.h tells.
     void setSent(const QByteArray &state);
     /// Whether nothing has come to it since it was sent. Not for the main thread.
     bool isAsSent();

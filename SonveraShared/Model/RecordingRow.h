@@ -68,7 +68,7 @@ struct RecordingRow {
     QByteArray unsavedBookmarks;
     /// With them, those that the file had, and its state then, so that what others make of it can be told.
     QByteArray fileBookmarks, fileState;
-    /// What the memo had when it was sent, as Recording::stateOfNotes() and stateOfSound() tell it. Null when
+    /// What the memo had when it was sent, as Recording::setSent() has got it. Null when
     /// this program hasn't sent it.
     QByteArray sentState;
     /// Where bookmarks are that have moved since the file got them, by their uids.

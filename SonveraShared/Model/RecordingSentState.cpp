@@ -11,8 +11,10 @@
 #include <openssl/evp.h>
 
 namespace {
+constexpr auto stateKind = QCryptographicHash::Sha256;
+
 QByteArray stateOf(const BookmarkList &bookmarks, const QString &words, double duration) {
-    QCryptographicHash hash(QCryptographicHash::Sha256);
+    QCryptographicHash hash(stateKind);
     hash.addData(bookmarks.VTTStringForDuration(0).toUtf8());
     for (const auto &bookmark : bookmarks.bookmarks())
         hash.addData(QByteArray::number(bookmark->imageData().size()));
@@ -52,6 +54,15 @@ QByteArray stateOfOwnNotes(Recording &memo, Error *error) {
         return {};
     const bool isTyped = memo.transcriptionType() & Recording::EditedTranscription;
     return stateOf(*memo.bookmarks(), isTyped ? textOf(memo.transcription()) : QString(), memo.duration());
+}
+
+QByteArray stateOfNames(const Recording &memo) {
+    return QCryptographicHash::hash((memo.title() + u'\n' + memo.tags()).toUtf8(), stateKind);
+}
+
+bool hasNamesOf(const Recording &memo, const QByteArray &sentState) {
+    const qsizetype size = QCryptographicHash::hashLength(stateKind);
+    return sentState.size() < 3 * size || sentState.sliced(size, size) == stateOfNames(memo);
 }
 
 bool hasNotesOf(Recording &memo, const QByteArray &sentState, Error *error) {
@@ -108,7 +119,8 @@ bool Recording::isAsSent() {
     if (!hold || !downloaded() || containsSourceFileDescriptions())
         return false;
     Error error;
-    const bool isSame = hasNotesOf(*this, sent, &error) && hasSoundOf(currentURL(), sent, &error);
+    const bool isSame =
+        hasNamesOf(*this, sent) && hasNotesOf(*this, sent, &error) && hasSoundOf(currentURL(), sent, &error);
     // It won't be so again, and needn't be read for it at each look.
     if (!isSame && !error)
         noteSentState({});

@@ -9,11 +9,13 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Values.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Coordinator/MissingWords.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
+#include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
@@ -60,9 +62,12 @@ protected:
         ASSERT_TRUE(progress) << error.localizedDescription().toStdString();
         for (const auto &memo : memos)
             EXPECT_TRUE(memo->uploadProgress());
+        letNamesRest();
         waitForEnd(memos);
         EXPECT_TRUE(progress->isStopped());
     }
+    /// What is sent by itself waits for its title and tags.
+    static void letNamesRest() { MainLoop::shared().advance(11); }
     static void waitForEnd(const QList<Recording::Pointer> &memos) {
         ASSERT_TRUE(wait([&] {
             return std::none_of(
@@ -397,6 +402,13 @@ TEST_F(MemoSendingTest, CountsAsSentUntilItsUserChangesIt) {
         // As the file gives it back.
         memo->setTranscription(memo->transcriptionFromURLCoordinately(memo->currentURL()));
         EXPECT_TRUE(isAsSent(memo));
+        memo->setTags(u"\"speech\""_s);
+        EXPECT_FALSE(isAsSent(memo));
+        send({memo});
+        EXPECT_TRUE(isAsSent(memo));
+        memo->setTitle(u"Named later "_s + format);
+        EXPECT_FALSE(isAsSent(memo));
+        EXPECT_TRUE(memo->downloaded());
         // As former versions noted it.
         DispatchQueue::global()->async(
             [&] { memo->setSent(memo->stateOfNotes() + Recording::stateOfSound(memo->currentURL())); });
@@ -752,11 +764,13 @@ TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
     ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
     advance(2);
     EXPECT_EQ(sent, QList{first});
+    letNamesRest();
     waitForEnd({first});
     EXPECT_TRUE(first->downloaded());
     session->starter()->stop();
     session->finish();
     EXPECT_EQ(sent, (QList{first, second}));
+    letNamesRest();
     waitForEnd({second});
     EXPECT_TRUE(second->downloaded());
     expectSound(*second, {{440, 0}});
@@ -764,6 +778,53 @@ TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
     coordinator->setRecording(first, RecordingAudioManager::RecordingMode);
     coordinator->setRecording(nullptr);
     EXPECT_EQ(sent.size(), 2);
+}
+
+TEST_F(MemoSendingTest, SendsARecordingUnderTheTitleAndTagsThatItGetsAfterItsEnd) {
+    const auto page = make<ViewController>();
+    hands.window->setRootViewController(page);
+    const auto session = make<RecordingSession>(coordinator);
+    session->setRecordedHandler([&](const Recording::Pointer &memo) {
+        return MemoSending::sendToDefaultDestination(coordinator, {memo}, nullptr, nullptr);
+    });
+    const auto memo = session->beginNew();
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(2);
+    session->finish();
+    const auto isStillHere = [&](double seconds) {
+        MainLoop::shared().advance(seconds);
+        finishWork();
+        return QDir(server.storeFolder()).isEmpty() && memo->uploadProgress();
+    };
+    const auto type = [&](const QString &text) {
+        settle();
+        ASSERT_TRUE(dynamic_cast<TextField *>(QApplication::focusWidget()));
+        // Somebody thinks about it.
+        EXPECT_TRUE(isStillHere(60));
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        while (page->presentedViewController()) {
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+            settle();
+        }
+    };
+    EXPECT_TRUE(isStillHere(7));
+    presentTitleSheet(page, memo);
+    type(u"Toast"_s);
+    EXPECT_TRUE(isStillHere(7));
+    presentTagsSheet(page, memo);
+    type(u"thesis"_s);
+    EXPECT_TRUE(isStillHere(7));
+    letNamesRest();
+    waitForEnd({memo});
+    EXPECT_TRUE(memo->downloaded());
+    const QStringList sounds = QDir(server.storeFolder()).entryList({u"*.m4a"_s, u"*.wav"_s}, QDir::Files);
+    ASSERT_EQ(sounds, QStringList{u"Toast."_s + memo->format()});
+    const auto notes =
+        RecordingFile::recordingFileWithURL(Url::fromFilePath(server.storeFolder() + u'/' + sounds[0], false))
+            ->loadMetadataAndReturnError();
+    EXPECT_EQ(notes.value(RecordingFileMetadataKeyTitle).toString(), u"Toast");
+    EXPECT_EQ(notes.value(Recording::tagsKey).toString(), u"\"thesis\"");
 }
 
 TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
@@ -794,6 +855,7 @@ TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
     EXPECT_TRUE(QDir(server.storeFolder()).isEmpty());
 
     service->own->finish(0);
+    letNamesRest();
     waitForEnd({memo});
     EXPECT_TRUE(memo->downloaded());
     const QString name = memo->fileName().section(u'.', 0, -2);
@@ -808,6 +870,7 @@ TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
     EXPECT_TRUE(other->downloaded());
     EXPECT_TRUE(next->uploadProgress());
     service->own->finish(1);
+    letNamesRest();
     waitForEnd({next});
     EXPECT_TRUE(next->downloaded());
     UserDefaults::setAutomaticallyTranscribeMemos(false);
