@@ -47,9 +47,12 @@ public:
         // Only now: while its server is away, it would be packed in vain.
         if (m_isPacked && !isUnchanged() && !packAnew(progress, error))
             return {};
-        return {m_name, {{m_archive, {}, m_earlier}}, nullptr};
+        return {m_name, {{m_archive, {}, m_earlier}}, nullptr, m_earlierName};
     }
     void willSend(const QString &name) override {
+        // Not before it's whole, and the earlier one has gone from the server.
+        if (m_earlier)
+            noteArchive();
         for (const auto &item : std::as_const(m_items))
             item->willSend(name);
     }
@@ -90,6 +93,8 @@ private:
             item->didQueue(destination, m_archive.lastPathComponent());
     }
     bool packAnew(const KTNSProgress::Pointer &progress, Error *error) {
+        // It may have the name of an item that isn't in it any more.
+        const QString earlierName = std::exchange(m_name, m_items.first()->name());
         const Url earlier = std::exchange(m_archive, newArchive());
         if (!packItems(progress, error)) {
             FileManager::defaultManager().removeItem(std::exchange(m_archive, earlier).path());
@@ -97,8 +102,8 @@ private:
         }
         m_isPacked = false;
         m_earlier = earlier;
-        // Not before it is whole: the next start would send it as it is.
-        noteArchive();
+        if (earlierName != m_name)
+            m_earlierName = earlierName;
         return true;
     }
     bool packItems(const KTNSProgress::Pointer &progress, Error *error) {
@@ -152,8 +157,10 @@ private:
     KTACAccount::Pointer m_account;
     int m_encryption = 0;
     Url m_archive;
-    /// What an earlier run has packed, once its items have changed.
+    /// What an earlier run has packed, once its items have changed, and its name on the server if that was
+    /// another one.
     Url m_earlier;
+    QString m_earlierName;
     /// Whether an earlier run has packed the archive.
     bool m_isPacked = false;
 };

@@ -27,6 +27,9 @@ public:
         /// Lives until the files have been sent: what keeps them as they are, and clears them away. Without
         /// one, they are read under file coordination.
         std::shared_ptr<const void> keeper;
+        /// Under which an earlier run has sent what was in their place, where that was another name. It's
+        /// removed.
+        QString earlierName = {};
     };
 
     /// For the user, while it waits.

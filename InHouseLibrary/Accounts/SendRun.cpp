@@ -423,6 +423,8 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
     SendItem &item = *m_request.items[index];
     const Progress &progress = m_progresses[index];
     m_arrived.clear();
+    if (!contents.earlierName.isEmpty() && !removeEarlier(contents, error))
+        return false;
     for (;; ++m_takenNames) {
         if (progress->isCanceled())
             return fail(error, Error::cocoa(CocoaError::UserCancelled));
@@ -476,6 +478,16 @@ bool SendRun::hasAnyName() {
     if (!hasIt)
         m_takenNames = 0;
     return hasIt;
+}
+
+bool SendRun::removeEarlier(const SendItem::Contents &contents, Error *error) const {
+    const QStringList names = SendNames().take({contents.earlierName, contents.files});
+    QList<SendItem::File> files = contents.files;
+    // None of them is to stay there.
+    for (SendItem::File &file : files)
+        file.url = {};
+    QList<bool> areThere;
+    return lookFor(names, files, &areThere, error).has_value();
 }
 
 std::optional<bool> SendRun::lookFor(

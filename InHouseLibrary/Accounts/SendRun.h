@@ -53,6 +53,10 @@ private:
     /// No files on failure.
     SendItem::Contents contentsOf(qsizetype index, Error *error);
     bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);
+    /// What of the present item this run has sent.
+    void removeArrived();
+    /// Also true when something else has the name by now.
+    bool removeEarlier(const SendItem::Contents &contents, Error *error) const;
     void end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error);
     /// Whether the items that are left would fail as this one has. Asks the server, unless it's the last one.
     bool isInTheWayOfAll(const Error &error, bool isLast) const;

@@ -117,9 +117,9 @@ void forgetOutdatedArchives(QList<PendingSends::Entry> &entries, const Recording
     QSet<QString> outdated;
     for (const PendingSends::Entry &entry : std::as_const(entries))
         if (entry.isInArchive && !list.recordingForUid(entry.memo))
-            outdated << entry.copyName;
+            outdated << PendingSends::archiveOf(entry);
     for (PendingSends::Entry &entry : entries)
-        if (!entry.hasArrived && outdated.contains(entry.copyName))
+        if (!entry.hasArrived && entry.isInArchive && outdated.contains(PendingSends::archiveOf(entry)))
             entry.state.clear();
 }
 
@@ -164,7 +164,7 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
         if (entry.hasArrived)
             Selector::sendQueue()->async([item] { item->didSend(true, {}); });
         else
-            runs[entry.isInArchive ? entry.copyName : account->identifier()].add(
+            runs[entry.isInArchive ? PendingSends::archiveOf(entry) : account->identifier()].add(
                 entry, item, destination, account);
     }
     for (const Run &run : std::as_const(runs))
@@ -173,8 +173,15 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
 
 void MemoSending::dropUnknown(const RecordingList::Pointer &list) {
     findGoneMemos(list, [](const auto &isGone) {
-        for (const PendingSends::Entry &entry : PendingSends::all())
-            if (isGone(entry.memo))
+        const QList<PendingSends::Entry> entries = PendingSends::all();
+        QSet<QString> archives;
+        for (const PendingSends::Entry &entry : entries)
+            if (entry.isInArchive && !entry.hasArrived && !isGone(entry.memo))
+                archives << PendingSends::archiveOf(entry);
+        // Of an archive with others, it tells resume() to pack that anew.
+        for (const PendingSends::Entry &entry : entries)
+            if (isGone(entry.memo) &&
+                !(entry.isInArchive && archives.contains(PendingSends::archiveOf(entry))))
                 PendingSends::remove(entry);
     });
 }

@@ -30,6 +30,7 @@ bool isSentByItself(
 /// the user is told, once for each memo.
 void resume(const RecordingAudioManager::Pointer &coordinator,
     const std::shared_ptr<ViewController> &controller, bool isLastAttempt = true);
-/// Forgets what was to be sent of memos that aren't there any more. Any thread.
+/// Forgets what was to be sent of memos that aren't there any more, unless others wait in one archive with
+/// them. Any thread.
 void dropUnknown(const RecordingList::Pointer &list);
 } // namespace MemoSending

@@ -23,10 +23,11 @@ QString reasonFrom(const QVariant &told) {
     return reason == u"false" ? QString() : reason;
 }
 
+const QString keptPrefix = u"Sent-"_s;
+
 /// An archive that was kept is sent as it is, and kept again: two names take turns.
 Url placeOfCopy(const QString &name, bool isKept) {
-    const QString prefix = u"Sent-"_s;
-    const QString other = name.startsWith(prefix) ? name.mid(prefix.size()) : prefix + name;
+    const QString other = name.startsWith(keptPrefix) ? name.mid(keptPrefix.size()) : keptPrefix + name;
     return KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
         isKept ? other : name);
 }
@@ -65,6 +66,12 @@ QList<PendingSends::Entry> PendingSends::all() {
             values[stateKey].toByteArray(), values[arrivedKey].toBool(), reasonFrom(values[toldKey])};
     }
     return entries;
+}
+
+QString PendingSends::archiveOf(const Entry &entry) {
+    if (!entry.isInArchive)
+        return {};
+    return entry.copyName.startsWith(keptPrefix) ? entry.copyName.mid(keptPrefix.size()) : entry.copyName;
 }
 
 void PendingSends::keepCopy(const QString &copyName) {

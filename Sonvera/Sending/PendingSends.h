@@ -35,6 +35,9 @@ void removeMemo(const QString &memo);
 /// In the order in which they were begun.
 QList<Entry> all();
 
+/// What those have in common that go in one archive; null for others.
+QString archiveOf(const Entry &entry);
+
 /// Lets what was sent last outlive its transfer, until the next cleaning.
 void keepCopy(const QString &copyName);
 /// What an earlier run has sent, if it is still here.

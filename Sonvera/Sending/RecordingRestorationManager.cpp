@@ -12,11 +12,18 @@ bool RecordingRestorationManager::init(const QString &sessionIdentifier, const H
     const QString name = originalLocalURL().lastPathComponent();
     if (type() != BackgroundTransfer::Upload || name.isEmpty())
         return true;
-    for (const PendingSends::Entry &entry : PendingSends::all())
-        if (entry.copyName == name) {
-            PendingSends::keepCopy(name);
-            if (const auto memo = m_list->recordingForUid(entry.memo))
-                memo->setUploadProgress(progress());
-        }
+    QList<PendingSends::Entry> entries = PendingSends::all();
+    entries.removeIf([&](const PendingSends::Entry &entry) { return entry.copyName != name; });
+    const auto hasGone = [&](const PendingSends::Entry &entry) {
+        return m_list->knowsItsRecordings() && !m_list->recordingForUid(entry.memo);
+    };
+    // MemoSending::resume() packs the others anew.
+    if (std::ranges::any_of(entries, hasGone))
+        return false;
+    for (const PendingSends::Entry &entry : std::as_const(entries)) {
+        PendingSends::keepCopy(name);
+        if (const auto memo = m_list->recordingForUid(entry.memo))
+            memo->setUploadProgress(progress());
+    }
     return true;
 }

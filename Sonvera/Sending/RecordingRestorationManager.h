@@ -3,8 +3,8 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "SonveraShared/Model/RecordingList.h"
 
-/// One transfer that the program's end has cut off, shown in the row of its memo. Whether the memo has
-/// arrived as a whole turns out when MemoSending::resume() looks at all its files.
+/// One transfer that the program's end has cut off, shown in the row of its memo. That of a deleted one ends.
+/// Whether the memo has arrived as a whole turns out when MemoSending::resume() looks at all its files.
 class RecordingRestorationManager : public KTNSURLSessionRestorationManager {
 public:
     /// From now on, this class takes up the application's transfers.

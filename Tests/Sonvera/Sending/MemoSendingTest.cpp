@@ -703,14 +703,22 @@ TEST_F(MemoSendingTest, LeavesDeletedMemosOutOfAnArchive) {
     queueArchive(memos);
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
+    // All of it had come, and only the answer hadn't.
+    const Url packed = PendingSends::copyOf(PendingSends::all().first());
+    FileManager::defaultManager().copyItem(packed.path(), server.storeFolder() + u"/First.zip"_s);
     remove(memos[0]);
-    // It's still away.
-    MemoSending::resume(coordinator, nullptr);
-    waitForEnd(memos);
+    // It's still away, and so is the next start.
+    for (int start = 0; start < 2; ++start) {
+        MemoSending::dropUnknown(list);
+        finishWork();
+        MemoSending::resume(coordinator, nullptr);
+        waitForEnd(memos);
+    }
     setServer(there);
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
-    EXPECT_EQ(sounds(u"First.zip"_s), (QStringList{u"Second.wav"_s, u"Third.wav"_s}));
+    EXPECT_EQ(sounds(u"Second.zip"_s), (QStringList{u"Second.wav"_s, u"Third.wav"_s}));
+    EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files), QStringList{u"Second.zip"_s});
     EXPECT_TRUE(memos[1]->downloaded() && memos[2]->downloaded());
 
     // While it's being packed.
