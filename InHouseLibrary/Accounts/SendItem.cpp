@@ -22,6 +22,8 @@ private:
 };
 } // namespace
 
+const QString SendItem::outdatedKey = u"outdated"_s;
+
 QList<SendItem::Pointer> SendItem::itemsForFileURLs(const QList<Url> &urls, const QStringList &displayNames) {
     QList<Pointer> items;
     for (qsizetype i = 0; i < urls.size(); ++i)

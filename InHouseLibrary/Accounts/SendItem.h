@@ -56,6 +56,12 @@ public:
     /// Whether it is still as it was sent last. An archive that an earlier run has packed is packed anew
     /// otherwise.
     virtual bool isUnchanged() const { return true; }
+    /// Whether what contents() has answered last holds no more, as of something that was deleted or cut. What
+    /// has just been sent of it is removed from the server, and contents() asked for anew. Not of archives
+    /// and notes, which go on.
+    virtual bool isOutdated() const { return false; }
+    /// Observable; from any thread.
+    static const QString outdatedKey;
     /// Whether another file, which has the name of one of the item's on the server, differs from it in
     /// nothing that counts. Asked where some bytes differ.
     virtual bool isAsGood(const Url & /*file*/, const Url & /*other*/) const { return false; }

@@ -60,6 +60,10 @@ constexpr int MostTakenNames = 20;
 /// them until then.
 constexpr double longestAhead = 0.5;
 
+/// In bytes that are still to be sent. Whoever cancels later doesn't learn whether the server has kept the
+/// file.
+constexpr float leastCancelled = 1 << 20;
+
 /// In seconds. A server that doesn't answer one question by then wouldn't take a file.
 constexpr double longestLook = 10;
 
@@ -218,7 +222,7 @@ void SendRun::send() {
         }
         QElapsedTimer sending;
         sending.start();
-        const bool hasArrived = !turn->contents.files.isEmpty() && sendContents(i, turn->contents, &error);
+        const bool hasArrived = sendItem(i, *turn);
         isQuick = hasArrived && !sending.hasExpired(qint64(longestAhead * 1000));
         if (!hasArrived && !obstacle && isInTheWayOfAll(error, isLast))
             obstacle = error;
@@ -419,6 +423,43 @@ Url SendRun::urlFor(const QString &name) const {
     return (m_note ? noteURL() : m_account->serviceURL()).appendingPathComponent(name);
 }
 
+bool SendRun::sendItem(qsizetype index, Turn &turn) {
+    SendItem &item = *m_request.items[index];
+    const Progress &progress = m_progresses[index];
+    const SendNames names = m_names;
+    while (!turn.contents.files.isEmpty()) {
+        auto cancelling = item.observe(SendItem::outdatedKey, [&](const Change &) {
+            for (const Progress &step : progress->subprogresses())
+                if (step->maxProgress() - step->currentProgress() > leastCancelled)
+                    step->cancel();
+        });
+        const bool hasArrived = sendContents(index, turn.contents, &turn.error);
+        cancelling.end();
+        if (!item.isOutdated())
+            return hasArrived;
+        removeArrived();
+        m_names = names;
+        // The user has cancelled nothing.
+        for (const Progress &step : progress->recursiveSubprogresses()) {
+            progress->ignoreFailedSubprogress(step);
+            step->setCanceled(false);
+        }
+        // Who changes the item may be waiting for its file.
+        turn.contents = {};
+        turn.error = {};
+        turn.contents = contentsOf(index, &turn.error);
+    }
+    return false;
+}
+
+void SendRun::removeArrived() {
+    const auto type = m_account->accountType();
+    const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
+    for (const Url &sent : std::exchange(m_arrived, {}))
+        if (store)
+            store->removeItemAtURL(sent);
+}
+
 bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, Error *error) {
     SendItem &item = *m_request.items[index];
     const Progress &progress = m_progresses[index];
@@ -450,6 +491,7 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
         auto presence = Presence::Unknown;
         for (const Step &step : std::as_const(steps)) {
             // Parts of an item would only be in the way when it is sent again.
+            haveArrived = haveArrived && (m_note || !item.isOutdated());
             if (haveArrived)
                 haveArrived = sendFile(step, item, &presence, error);
             else
@@ -458,11 +500,7 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
         if (haveArrived || presence != Presence::Other)
             return haveArrived;
         // Something else has a name of theirs: all take the next one.
-        const auto type = m_account->accountType();
-        const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
-        for (const Url &sent : std::exchange(m_arrived, {}))
-            if (store)
-                store->removeItemAtURL(sent);
+        removeArrived();
         for (const Step &step : std::as_const(steps))
             progress->ignoreFailedSubprogress(step.progress);
         *error = {};

@@ -52,6 +52,8 @@ private:
     void prepare(qsizetype index, Turn &turn);
     /// No files on failure.
     SendItem::Contents contentsOf(qsizetype index, Error *error);
+    /// Begins anew when the item has changed under way.
+    bool sendItem(qsizetype index, Turn &turn);
     bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);
     /// What of the present item this run has sent.
     void removeArrived();

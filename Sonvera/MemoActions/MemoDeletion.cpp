@@ -75,7 +75,8 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     if (recordings.isEmpty())
         return;
     const auto run = [=] { erase(recordings, coordinator, changed); };
-    if (UserDefaults::isAlwaysDeleteMemo() && unseen == 0) {
+    const bool areUnsent = isAnyToBeSent(recordings);
+    if (UserDefaults::isAlwaysDeleteMemo() && unseen == 0 && !areUnsent) {
         run();
         return;
     }
@@ -89,8 +90,8 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         title = format(localizedText(u"DeleteMemosTitle"_s), recordings.size());
         message = localizedText(hasTrash ? u"DeleteMemosMessage"_s : u"DeleteMemosForGoodMessage"_s);
     }
-    // What still waits for its turn isn't sent any more.
-    if (isAnyToBeSent(recordings))
+    // Nor will it be, though its upload may be running.
+    if (areUnsent)
         message += u' ' + localizedText(isOne ? u"DeleteUnsentMemo"_s : u"DeleteUnsentMemos"_s);
     if (unseen > 0)
         message = unseenText(unseen) + u' ' + message;

@@ -131,9 +131,7 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
         return {};
     // Its last take may just be closing its file.
     TakeNotes::finishEarlier(m_recording);
-    *m_mayHaveNewSound = false;
-    m_soundChange = m_recording->observe(Recording::sourceFileDescriptionsKey,
-        [mayHaveNewSound = m_mayHaveNewSound](const Change &) { *mayHaveNewSound = true; });
+    followMemo();
     m_sentState = stateOfOwnNotes(*m_recording, error);
     if (m_sentState.isEmpty())
         return {};
@@ -166,6 +164,22 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
             extra, name.startsWith(ownName) ? name.mid(ownName.size()) : QString(), {}, areSpare};
     }
     return contents;
+}
+
+void SentMemo::followMemo() {
+    *m_mayHaveNewSound = m_isOutdated = false;
+    m_changes.clear();
+    m_changes.push_back(m_recording->observe(Recording::sourceFileDescriptionsKey,
+        [mayHaveNewSound = m_mayHaveNewSound](const Change &) { *mayHaveNewSound = true; }));
+    const auto look = whileAlive(this, [](SentMemo &self) {
+        // Whoever records more into it has that sent when it's done.
+        const bool isOutdated = self.m_recording->isDeleted() || self.m_recording->isBeingEdited();
+        if (isOutdated && !self.m_isOutdated.exchange(true))
+            const ChangeScope scope(&self, outdatedKey);
+    });
+    for (const QString &key : {Recording::deletedKey, Recording::totalProgressKey})
+        m_changes.push_back(m_recording->observe(key, [look](const Change &) { look(); }));
+    look();
 }
 
 QString SentMemo::descriptionAsHTML() {
@@ -244,7 +258,7 @@ bool SentMemo::isAsGood(const Url &file, const Url &other) const {
 }
 
 void SentMemo::didSend(bool hasArrived, const Error &error) {
-    m_soundChange.end();
+    m_changes.clear();
     const auto way = std::exchange(m_way, nullptr);
     if (hasArrived && !m_missing && hasAllThatIsSent())
         return mark(way);

@@ -31,6 +31,7 @@ public:
     void willSend(const QString &name) override;
     bool isResumed() const override { return m_isResumed; }
     bool isUnchanged() const override;
+    bool isOutdated() const override { return m_isOutdated; }
     bool isAsGood(const Url &file, const Url &other) const override;
     void didSend(bool hasArrived, const Error &error) override;
     Retry retry() const override { return m_retry; }
@@ -42,6 +43,8 @@ private:
     bool hasAllThatIsSent() const;
     void mark(const std::shared_ptr<const void> &way);
     void setOnItsWay();
+    /// Until the next contents.
+    void followMemo();
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
@@ -58,5 +61,6 @@ private:
     Error m_missing;
     /// Whether something may have been recorded or cut since. What an earlier run has packed isn't followed.
     std::shared_ptr<std::atomic<bool>> m_mayHaveNewSound = std::make_shared<std::atomic<bool>>(true);
-    Observation m_soundChange;
+    std::atomic<bool> m_isOutdated = false;
+    std::vector<Observation> m_changes;
 };

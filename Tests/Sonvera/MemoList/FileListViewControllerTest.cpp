@@ -377,6 +377,12 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_FALSE(QFile::exists(path));
 
     UserDefaults::setAlwaysDeleteMemo(true);
+    const PendingSends::Entry last{.memo = kept->uid(), .destination = u"office"_s};
+    PendingSends::write(last);
+    screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
+    settle();
+    answer(u"Cancel"_s);
+    PendingSends::remove(last);
     screen->commitEditing(screen->tableView(), EditingStyle::Delete, {0, 0});
     settle();
     EXPECT_TRUE(list->isEmpty());

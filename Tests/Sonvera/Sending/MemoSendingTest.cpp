@@ -229,6 +229,45 @@ TEST_F(MemoSendingTest, MarksNothingThatWasSentWithoutItsWords) {
     UserAlert::presenter() = {};
 }
 
+TEST_F(MemoSendingTest, TakesBackWhatIsDeletedOrCutUnderWay) {
+    const auto earlier = memoWithSound(u"Earlier"_s);
+    send({earlier});
+    QStringList there{u"Earlier.vtt"_s, u"Earlier.wav"_s};
+    for (const QString &file : {u"wav"_s, u"vtt"_s}) {
+        const auto deleted = memoWithSound(u"Deleted"_s), cut = memoWithSound(u"Cut "_s + file),
+                   last = memoWithSound(u"Last "_s + file);
+        const auto change = [&](const Recording::Pointer &memo) {
+            if (memo == deleted)
+                list->eraseAndRemoveRecording(memo);
+            else
+                memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(0.1, 0.3, false),
+                    {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true});
+        };
+        QList<Recording::Pointer> changed{deleted, cut};
+        KTNSURLSessionRestorationManager::setTaskStartingHandler([&](const BackgroundTransfer &transfer) {
+            const QString name = transfer.remoteURL.lastPathComponent();
+            if (!changed.isEmpty() && name == changed.first()->title() + u'.' + file)
+                change(changed.takeFirst());
+        });
+        send({deleted, cut, last});
+        KTNSURLSessionRestorationManager::setTaskStartingHandler({});
+        EXPECT_TRUE(changed.isEmpty());
+        for (const auto &memo : {cut, last}) {
+            there << memo->title() + u".vtt"_s << memo->title() + u".wav"_s;
+            EXPECT_TRUE(memo->downloaded()) << qPrintable(memo->title());
+        }
+        EXPECT_NEAR(cut->duration(), 0.7, 0.1);
+        const auto sent = RecordingFile::recordingFileWithURL(
+            Url::fromFilePath(server.storeFolder() + u'/' + cut->title() + u".wav"_s, false));
+        EXPECT_NEAR(
+            sent->loadAudioPropertiesAndReturnError().value(RecordingFileAudioPropertyKeyDuration).toDouble(),
+            cut->duration(), 0.01);
+    }
+    there.sort();
+    EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files, QDir::Name), there);
+    EXPECT_TRUE(PendingSends::all().isEmpty());
+}
+
 TEST_F(MemoSendingTest, SaysHowAMemoCanBeSentThatNoWavFileHolds) {
     const auto memo = memoWithSound(u"Day"_s);
     memo->setSourceFileDescriptions(
@@ -720,6 +759,8 @@ TEST_F(MemoSendingTest, LeavesDeletedMemosOutOfAnArchive) {
     EXPECT_EQ(sounds(u"Second.zip"_s), (QStringList{u"Second.wav"_s, u"Third.wav"_s}));
     EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files), QStringList{u"Second.zip"_s});
     EXPECT_TRUE(memos[1]->downloaded() && memos[2]->downloaded());
+    MemoSending::dropUnknown(list);
+    EXPECT_TRUE(wait([] { return PendingSends::all().isEmpty(); }));
 
     // While it's being packed.
     const auto words = KTNSProgress::progress();
