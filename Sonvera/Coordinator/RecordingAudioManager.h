@@ -160,6 +160,8 @@ public:
     double speedMultiplier() const { return m_speedMultiplier; }
     /// Holds until the mode or the memo changes. False when the player refuses.
     bool setSpeedMultiplier(double speed);
+    /// Whether another memo has followed by itself just now, which its user may not have noticed yet.
+    bool hasJustMovedOn() const;
     ActionAtPlaybackEnd actionAtPlaybackEnd() const { return m_actionAtPlaybackEnd; }
     void setActionAtPlaybackEnd(ActionAtPlaybackEnd action) { m_actionAtPlaybackEnd = action; }
     /// What two presses of a headset's button in a row do, where the user has set so.
@@ -327,6 +329,7 @@ private:
     void playerDidStop();
     bool skipToRecording(qint64 distance, bool onlyWithSound = false);
     void performActionForItemEnd();
+    void moveOn(qint64 distance);
     void updateNowPlayingInfo();
     /// Also where nothing is told to the desktop, but not for what other devices work out themselves.
     void shareNowPlayingInfo(double position);
@@ -338,6 +341,8 @@ private:
     BookmarkList::Pointer m_bookmarks;
     Mode m_mode = PlayingMode;
     ActionAtPlaybackEnd m_actionAtPlaybackEnd = DoNothing;
+    /// Of the main loop's clock.
+    std::optional<double> m_moveOnTime;
     bool m_isPreviewing = false;
     /// While nothing runs.
     double m_position = 0;

@@ -90,17 +90,27 @@ void RecordingAudioManager::performActionForItemEnd() {
         break;
     case PlayNextMemo:
         logNavigation(u"Memo+"_s);
-        if (skipToRecording(1, true))
-            start();
+        moveOn(1);
         break;
     case PlayPreviousMemo:
         logNavigation(u"Memo-"_s);
-        if (skipToRecording(-1, true))
-            start();
+        moveOn(-1);
         break;
     case DoNothing:
         break;
     }
+}
+
+void RecordingAudioManager::moveOn(qint64 distance) {
+    if (!skipToRecording(distance, true))
+        return;
+    m_moveOnTime = MainLoop::shared().uptime();
+    start();
+}
+
+bool RecordingAudioManager::hasJustMovedOn() const {
+    constexpr double secondsUntilNoticed = 2;
+    return m_moveOnTime && MainLoop::shared().uptime() - *m_moveOnTime < secondsUntilNoticed;
 }
 
 bool RecordingAudioManager::skipToPreviousBookmark() {

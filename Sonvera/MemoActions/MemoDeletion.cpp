@@ -76,7 +76,9 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         return;
     const auto run = [=] { erase(recordings, coordinator, changed); };
     const bool areUnsent = isAnyToBeSent(recordings);
-    if (UserDefaults::isAlwaysDeleteMemo() && unseen == 0 && !areUnsent) {
+    // Whoever presses Delete then may mean the one that has just ended.
+    const bool isUnheard = coordinator->hasJustMovedOn() && recordings.contains(coordinator->recording());
+    if (UserDefaults::isAlwaysDeleteMemo() && unseen == 0 && !areUnsent && !isUnheard) {
         run();
         return;
     }

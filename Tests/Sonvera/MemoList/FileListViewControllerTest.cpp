@@ -389,6 +389,28 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletes) {
     EXPECT_EQ(std::dynamic_pointer_cast<AlertController>(window->topViewController()), nullptr);
 }
 
+TEST_F(FileListViewControllerTest, AsksBeforeItDeletesWhatHasJustFollowedByItself) {
+    const auto next = recorded(u"Next"_s), heard = recorded(u"Heard"_s);
+    UserDefaults::setAlwaysDeleteMemo(true);
+    coordinator->setActionAtPlaybackEnd(heard == list->recordingAtIndex(0)
+                                            ? RecordingAudioManager::PlayNextMemo
+                                            : RecordingAudioManager::PlayPreviousMemo);
+    const auto pressDeleteAfter = [&](double seconds) {
+        load(heard, RecordingAudioManager::PlayingMode);
+        ASSERT_TRUE(coordinator->start());
+        ASSERT_TRUE(advanceUntil([&] { return coordinator->recording() == next; }));
+        MainLoop::shared().advance(seconds);
+        screen->tableView()->setFocus(Qt::TabFocusReason);
+        QTest::keyClick(screen->tableView(), Qt::Key_Delete);
+        MainLoop::shared().runPending();
+    };
+    pressDeleteAfter(0.5);
+    answer(u"Cancel"_s);
+    EXPECT_EQ(list->count(), 2);
+    pressDeleteAfter(2.5);
+    EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Heard"_s}; })) << qPrintable(titles().join(u' '));
+}
+
 TEST_F(FileListViewControllerTest, AlwaysAsksForWhatASearchHides) {
     const auto seen = newMemo(u"Choir"_s), hidden = newMemo(u"Gravel"_s);
     UserDefaults::setAlwaysDeleteMemo(true);
