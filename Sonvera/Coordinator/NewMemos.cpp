@@ -94,6 +94,10 @@ void NewMemos::forget(const Recording &recording) {
         WorkNotes::queue()->async([uid = recording.uid()] { folder().remove(uid); });
 }
 
+bool NewMemos::isNew(const Recording &recording) {
+    return known().valuesOf(recording.uid()).has_value();
+}
+
 bool NewMemos::hasFirstTitle(const Recording &recording) {
     const auto values = known().valuesOf(recording.uid());
     return values && values->value(u"title"_s) == recording.title();

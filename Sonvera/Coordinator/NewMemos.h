@@ -9,6 +9,8 @@ namespace NewMemos {
 void add(Recording &recording);
 /// The memo stays, whatever becomes of it.
 void forget(const Recording &recording);
+/// Whether it was made in this run of the program, and hasn't been closed since.
+bool isNew(const Recording &recording);
 /// Whether the memo still has the title that it was made with.
 bool hasFirstTitle(const Recording &recording);
 /// Whether the memo itself has neither sound nor anything from its user. Doesn't look at its file.

@@ -161,6 +161,12 @@ void RecordingAudioManager::changeRecording(
     setMode(mode);
 }
 
+void RecordingAudioManager::discardRecording() {
+    if (const auto delegate = isOpenForRecording() ? m_delegate.lock() : nullptr)
+        delegate->recordingAudioManagerWillDiscardRecording(this);
+    setRecording(nullptr);
+}
+
 void RecordingAudioManager::followRecording() {
     m_recordingObservations.clear();
     // Whoever makes the former one's next memo doesn't make this one's.

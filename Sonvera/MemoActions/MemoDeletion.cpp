@@ -5,6 +5,7 @@
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
+#include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Sending/PendingSends.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -32,7 +33,7 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
     const std::function<void()> &changed) {
     // While the question stood, a recording may have begun.
     recordings.removeIf([&](const auto &recording) {
-        return recording->isDeleted() || coordinator->isOpenForRecording(*recording);
+        return recording->isDeleted() || !MemoDeletion::isPossible(*recording, *coordinator);
     });
     if (recordings.isEmpty())
         return;
@@ -42,7 +43,7 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
         if (auto *screens = RootScreens::shared())
             screens->dismissPresentedRecording();
         if (recordings.contains(coordinator->recording()))
-            coordinator->setRecording(nullptr);
+            coordinator->discardRecording();
     }
     const auto completion = [changed](const RecordingList::Remaining &remaining) {
         if (remaining.recordings.isEmpty())
@@ -62,6 +63,15 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
 
 } // namespace
 
+bool MemoDeletion::isPossible(const Recording &recording, const RecordingAudioManager &coordinator) {
+    if (!coordinator.isOpenForRecording(recording))
+        return true;
+    const auto *screens = RootScreens::shared();
+    const bool isRecording =
+        coordinator.isRunningOrStarting() || (screens && screens->isRecordingOrWaitingForActivation());
+    return !isRecording && NewMemos::isNew(recording);
+}
+
 QString MemoDeletion::unseenText(qsizetype unseen) {
     return unseen == 1 ? localizedText(u"DeleteUnseenMemo"_s)
                        : format(localizedText(u"DeleteUnseenMemos"_s), unseen);
@@ -71,7 +81,7 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
     const std::function<void()> &changed, qsizetype unseen) {
     QList<Recording::Pointer> recordings = all;
-    recordings.removeIf([&](const auto &recording) { return coordinator->isOpenForRecording(*recording); });
+    recordings.removeIf([&](const auto &recording) { return !isPossible(*recording, *coordinator); });
     if (recordings.isEmpty())
         return;
     const auto run = [=] { erase(recordings, coordinator, changed); };

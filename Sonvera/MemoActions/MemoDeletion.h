@@ -6,9 +6,11 @@ class ViewController;
 
 /// Deletes memos for the user. Main thread only.
 namespace MemoDeletion {
-/// Asks first, unless the settings say otherwise and the user sees all of them. One that is loaded is
-/// unloaded, one that is open for recording is left out, and the user hears of failures. `changed` is called
-/// when the user has agreed and the memos are going, and again if some of them stay.
+/// One that is open for recording only if it's new and paused: that was a false start.
+bool isPossible(const Recording &recording, const RecordingAudioManager &coordinator);
+/// Asks first, unless the settings say otherwise, the user sees all of them, and all were sent that are to
+/// be. One that is loaded is unloaded, one that can't be deleted is left out, and the user hears of failures.
+/// `changed` is called when the user has agreed and the memos are going, and again if some of them stay.
 void deleteRecordings(const QList<Recording::Pointer> &recordings,
     const RecordingAudioManager::Pointer &coordinator, const std::shared_ptr<ViewController> &controller,
     const std::function<void()> &changed = {}, qsizetype unseen = 0);

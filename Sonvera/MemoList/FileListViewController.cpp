@@ -580,7 +580,7 @@ void FileListViewController::mergeSelected() {
 bool FileListViewController::canEditRow(TableView *table, const IndexPath &path) {
     if (!KTUISelectableTableView::canEditRow(table, path) || objectForRow<ArrivingMemo>(path))
         return false;
-    return isSelecting() || !m_coordinator->isOpenForRecording(*objectForRow<Recording>(path));
+    return isSelecting() || MemoDeletion::isPossible(*objectForRow<Recording>(path), *m_coordinator);
 }
 
 void FileListViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {

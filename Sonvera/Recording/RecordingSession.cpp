@@ -202,6 +202,12 @@ void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManage
     m_starter->stop();
 }
 
+void RecordingSession::recordingAudioManagerWillDiscardRecording(RecordingAudioManager *) {
+    // Nobody gets it, nor after a crash.
+    if (m_recording && std::exchange(m_hasTaken, false))
+        UnclosedMemos::remove(*m_recording, nullptr);
+}
+
 void RecordingSession::recordingAudioManagerDidDropStart(RecordingAudioManager *) {
     m_starter->startDidFail();
 }

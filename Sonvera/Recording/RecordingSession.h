@@ -59,6 +59,7 @@ public:
         RecordingAudioManager *manager, const Error &error, const QString &title) override;
     void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *manager) override;
     void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *manager) override;
+    void recordingAudioManagerWillDiscardRecording(RecordingAudioManager *manager) override;
     void recordingAudioManagerDidDropStart(RecordingAudioManager *manager) override;
 
 private:

@@ -11,6 +11,7 @@
 #include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/MemoList/MemoCell.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
+#include "Sonvera/Recording/RecordingSession.h"
 #include "Sonvera/Sending/PendingSends.h"
 #include "Sonvera/Sending/SendScreen.h"
 #include "SonveraShared/Model/TagList.h"
@@ -409,6 +410,53 @@ TEST_F(FileListViewControllerTest, AsksBeforeItDeletesWhatHasJustFollowedByItsel
     EXPECT_EQ(list->count(), 2);
     pressDeleteAfter(2.5);
     EXPECT_TRUE(wait([&] { return titles() == QStringList{u"Heard"_s}; })) << qPrintable(titles().join(u' '));
+}
+
+TEST_F(FileListViewControllerTest, DiscardsOnlyAFalseStart) {
+    const QDir folder(MemoFolders::localReferenceURL().path());
+    const QStringList before = folder.entryList(QDir::Files);
+    const auto session = make<RecordingSession>(coordinator);
+    QStringList sent;
+    session->setRecordedHandler([&](const Recording::Pointer &memo) {
+        sent << memo->title();
+        return nullptr;
+    });
+    const auto take = [&] {
+        session->record();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(1);
+    };
+    const auto press = [&] {
+        settle();
+        screen->tableView()->setFocus(Qt::TabFocusReason);
+        QTest::keyClick(screen->tableView(), Qt::Key_Delete);
+        settle();
+        return bool(std::dynamic_pointer_cast<AlertController>(window->topViewController()));
+    };
+    const auto memo = session->beginNew();
+    for (int i = 0; i < 2; ++i) {
+        take();
+        EXPECT_FALSE(press()) << "it's being recorded";
+        session->starter()->stop();
+    }
+    ASSERT_TRUE(press());
+    answer(u"Delete"_s);
+    finishWork();
+    EXPECT_TRUE(memo->isDeleted() && list->isEmpty());
+    EXPECT_FALSE(coordinator->recording());
+    EXPECT_EQ(folder.entryList(QDir::Files), before);
+    EXPECT_TRUE(WorkNotes(u"Unclosed Memos"_s).keys().isEmpty());
+
+    const auto kept = session->beginNew();
+    take();
+    session->finish();
+    finishWork();
+    coordinator->setRecording(kept, RecordingAudioManager::RecordingMode);
+    take();
+    session->starter()->stop();
+    EXPECT_FALSE(press()) << "only some of it is new";
+    session->finish();
+    EXPECT_EQ(sent, (QStringList{kept->title(), kept->title()}));
 }
 
 TEST_F(FileListViewControllerTest, AlwaysAsksForWhatASearchHides) {
