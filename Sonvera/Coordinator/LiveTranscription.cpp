@@ -80,6 +80,13 @@ public:
         m_heard += edit.insertedLength;
     }
 
+    /// Whether nothing was heard behind the last stretch. Else something else was recorded over it.
+    bool endsWithStretches() const {
+        constexpr double Inexactness = 0.1;
+        const HeardStretch last = note.stretches.isEmpty() ? HeardStretch() : note.stretches.last();
+        return std::max(m_heard, note.heard.until) < last.heardFrom + last.length + Inexactness;
+    }
+
     void take(const AudioBuffer &buffer) {
         const std::lock_guard lock(m_mutex);
         if (m_request)
@@ -363,7 +370,7 @@ void LiveTranscription::recognizeMissing() {
 
 void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, const SVTranscription &words) {
     m_queue->async([weak = weak_from_this(), listener, words, stretches = listener->note.stretches,
-                       edits = listener->edits] {
+                       edits = listener->edits, isWhole = listener->endsWithStretches()] {
         Error unreadable;
         const quint64 changes = listener->recording->transcriptionChanges();
         SVTranscription transcription = listener->recording->transcription(&unreadable);
@@ -372,7 +379,7 @@ void LiveTranscription::placeWords(const std::shared_ptr<Listener> &listener, co
             if (!listener->recognizer || !hasWordsIn(transcription, stretch))
                 transcription = transcriptionByReplacing(transcription,
                     {stretch.position, stretch.length, stretch.length},
-                    wordsOf(words, stretch, &stretch == &stretches.last()));
+                    wordsOf(words, stretch, isWhole && &stretch == &stretches.last()));
         MainLoop::shared().post([weak, listener, words, edits, unreadable, transcription, changes] {
             const auto self = weak.lock();
             if (!self)

@@ -275,3 +275,27 @@ TEST_F(LiveTranscriptionTest, GoesOnBehindWhatTheLastRunHasRecognised) {
     recognizer.finish(1);
     expectWords(memo, u"a0 0, a1 1, b0 2, b1 3"_s);
 }
+
+TEST_F(LiveTranscriptionTest, ForgetsWhatWasRecordedOverBeforeItsWordsCame) {
+    for (const bool restarts : {false, true}) {
+        const auto memo = newMemo(restarts ? u"Next"_s : u"Memo"_s);
+        load(memo, Mode::RecordingMode);
+        const int first = int(recognizer.requests.size());
+        record(300, 4);
+        if (restarts)
+            recognizer.hear(4, first);
+        MainLoop::shared().runPending();
+        coordinator->setPosition(2);
+        record(500, 3);
+        coordinator->stop();
+        recognizer.finish(first + 1);
+        const auto next = restarts ? make<RecordingAudioManager>() : nullptr;
+        if (restarts) {
+            finishWork();
+            next->setRecordingList(list);
+            ASSERT_TRUE(wait([&] { return recognizer.requests.size() == first + 3; }));
+        }
+        recognizer.finish(restarts ? first + 2 : first);
+        expectWords(memo, restarts ? u"c0 0, c1 1, d0 2, d1 3, d2 4"_s : u"a0 0, a1 1, b0 2, b1 3, b2 4"_s);
+    }
+}
