@@ -83,7 +83,8 @@ public:
     virtual bool preferInputOrientation(StereoOrientation orientation, Error *error = nullptr);
     /// From 0 to 1; nothing for a port whose gain can't be set.
     virtual std::optional<float> inputGain(const QString &portUid) const = 0;
-    /// Returns at once; what the machine makes of it, inputGain() tells then.
+    /// Returns at once; what the machine makes of it, inputGain() tells then. Holds until a setup is
+    /// applied that doesn't record: other programs hear with the same microphone.
     virtual bool setInputGain(const QString &portUid, float gain, Error *error = nullptr) = 0;
 
     /// Whether another program plays something now.

@@ -16,14 +16,9 @@ const QStringList &categories() {
     return names;
 }
 
-bool records(const QString &category) {
-    return category == AudioCategory::Record || category == AudioCategory::PlayAndRecord ||
-           category == AudioCategory::MultiRoute;
-}
-
 bool allows(const AudioSetup &setup, const AudioPort &port) {
     // Playing alone reaches every output; the options only choose for those who record.
-    if (!records(setup.category))
+    if (!AudioCategory::records(setup.category))
         return port.type != AudioPortType::BluetoothHFP ||
                setup.options & AudioCategoryOption::AllowBluetooth;
     if (port.type == AudioPortType::BluetoothHFP)
@@ -62,6 +57,10 @@ std::shared_ptr<AudioSession> &sharedSession() {
 }
 std::mutex sharedMutex;
 } // namespace
+
+bool AudioCategory::records(const QString &category) {
+    return category == Record || category == PlayAndRecord || category == MultiRoute;
+}
 
 QString nameOf(RouteChangeReason reason) {
     switch (reason) {
@@ -203,7 +202,7 @@ QList<AudioPort> AudioSession::inputsFor(const AudioSetup &setup) const {
 
 AudioRoute AudioSession::routeFor(const AudioSetup &setup) const {
     AudioRoute route;
-    if (records(setup.category)) {
+    if (AudioCategory::records(setup.category)) {
         const QList<AudioPort> inputs = inputsFor(setup);
         if (const AudioPort *preferred = portOf(inputs, &AudioPort::uid, setup.preferredInput))
             route.inputs = {*preferred};
@@ -468,7 +467,7 @@ void AudioSession::portsDidChange() {
     const QList<AudioPort> inputs = ports(Direction::Input), outputs = ports(Direction::Output);
     RouteChangeReason reason = RouteChangeReason::ConfigurationChange;
     // A screen that goes to sleep with its speakers must not end a recording.
-    const bool usesOutput = !records(m_setup.category) || !m_played.expired();
+    const bool usesOutput = !AudioCategory::records(m_setup.category) || !m_played.expired();
     if (!contains(before.inputs, inputs) || (usesOutput && !contains(before.outputs, outputs)))
         reason = RouteChangeReason::OldDeviceUnavailable;
     else if (!contains(inputs, m_inputs) || !contains(outputs, m_outputs))
@@ -479,6 +478,8 @@ void AudioSession::portsDidChange() {
     const bool isNews = inputs != m_inputs || outputs != m_outputs;
     m_inputs = inputs;
     m_outputs = outputs;
+    // A microphone may have come back with the gain that it was given here.
+    m_devices->apply(m_setup);
     noteRoute(reason, isNews);
 }
 
@@ -486,6 +487,8 @@ void AudioSession::interruptionDidBegin(bool wasSuspended) {
     {
         const std::lock_guard lock(monitor());
         m_setup.active = false;
+        // Whoever makes a call now is heard as loud as ever.
+        m_devices->apply(m_setup);
     }
     post(InterruptionNotification, {{InterruptionBeganKey, true}, {WasSuspendedKey, wasSuspended}});
 }

@@ -10,6 +10,7 @@ inline const QString Playback = u"AVAudioSessionCategoryPlayback"_s;
 inline const QString Record = u"AVAudioSessionCategoryRecord"_s;
 inline const QString PlayAndRecord = u"AVAudioSessionCategoryPlayAndRecord"_s;
 inline const QString MultiRoute = u"AVAudioSessionCategoryMultiRoute"_s;
+bool records(const QString &category);
 } // namespace AudioCategory
 
 namespace AudioCategoryOption {
@@ -139,7 +140,7 @@ public:
     bool isInputGainSettable() const;
     /// From 0 to 1.
     float inputGain() const;
-    /// Returns at once; the gain follows.
+    /// Returns at once; the gain follows. It holds until the session ends, or only plays.
     bool setInputGain(float gain, Error *error = nullptr);
 
     /// Whether the machine improves the sound of a microphone, unless the mode is AudioMode::Measurement.

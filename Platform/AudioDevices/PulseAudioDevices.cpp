@@ -36,6 +36,8 @@ bool PulseAudioDevices::arePortsKnown() const {
 }
 
 bool PulseAudioDevices::apply(const AudioSetup &setup, Error *error) {
+    if (!setup.active || !AudioCategory::records(setup.category))
+        m_changedVolumes.giveBack(*m_server);
     const Lock lock(*m_server);
     m_server->improveInputs(setup.mode != AudioMode::Measurement);
     return !setup.active || m_server->isReady() || fail(error, Error::posix(ECONNREFUSED));
@@ -56,14 +58,20 @@ std::optional<float> PulseAudioDevices::inputGain(const QString &portUid) const 
 }
 
 bool PulseAudioDevices::setInputGain(const QString &portUid, float gain, Error *error) {
-    const Lock lock(*m_server);
-    const PulseAudioPort *place = m_server->find(Direction::Input, portUid);
-    if (!place || !m_server->isReady())
-        return fail(error, Error::posix(ENODEV));
-    // The channels keep their balance.
-    pa_cvolume volume = place->volume;
-    pa_cvolume_scale(&volume, pa_volume_t(std::lround(gain * float(PA_VOLUME_NORM))));
-    m_server->setVolume(place->device, volume);
+    PulseAudioPort former;
+    pa_cvolume volume;
+    {
+        const Lock lock(*m_server);
+        const PulseAudioPort *place = m_server->find(Direction::Input, portUid);
+        if (!place || !m_server->isReady())
+            return fail(error, Error::posix(ENODEV));
+        former = *place;
+        // The channels keep their balance.
+        volume = former.volume;
+        pa_cvolume_scale(&volume, pa_volume_t(std::lround(gain * float(PA_VOLUME_NORM))));
+        m_server->setVolume(former.device, volume);
+    }
+    m_changedVolumes.note(former, volume);
     return true;
 }
 

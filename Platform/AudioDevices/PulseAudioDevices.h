@@ -1,10 +1,9 @@
 #pragma once
 
 #include "Platform/AudioDevices/AudioDevices.h"
+#include "Platform/AudioDevices/ChangedVolumes.h"
 
 #include <QByteArray>
-
-class PulseAudioServer;
 
 /// The devices of a PulseAudio server, or of one that speaks like it.
 ///
@@ -32,4 +31,5 @@ public:
 
 private:
     const std::shared_ptr<PulseAudioServer> m_server;
+    ChangedVolumes m_changedVolumes;
 };

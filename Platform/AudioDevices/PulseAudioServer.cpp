@@ -226,7 +226,9 @@ void PulseAudioServer::takePorts() {
     sort(m_newInputs, m_defaultSource);
     sort(m_newOutputs, m_defaultSink);
     const auto isSame = [](const QList<PulseAudioPort> &first, const QList<PulseAudioPort> &second) {
-        return std::ranges::equal(first, second, {}, &PulseAudioPort::port, &PulseAudioPort::port);
+        return std::ranges::equal(first, second, [](const PulseAudioPort &one, const PulseAudioPort &other) {
+            return one.port == other.port && pa_cvolume_equal(&one.volume, &other.volume);
+        });
     };
     const bool changed = !isSame(m_inputs, m_newInputs) || !isSame(m_outputs, m_newOutputs);
     m_inputs = m_newInputs;

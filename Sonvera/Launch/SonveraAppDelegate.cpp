@@ -17,6 +17,7 @@
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "InHouseLibrary/Usage/Prompts/KTAKExpectation.h"
 #include "Platform/Audio/AudioLibraries.h"
+#include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/Files/FileReading.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -601,6 +602,8 @@ void SonveraAppDelegate::didEnterBackground() {
 }
 
 void SonveraAppDelegate::willTerminate() {
+    // Nobody is left to do it a second after the last take. The microphones get their levels back.
+    AudioSession::shared()->setActive(false);
     FileReading::closeRecord();
     UserDefaults::standardUserDefaults().setTroubleHandler({});
     UserDefaults::standardUserDefaults().set(windowGeometryKey, m_window->saveGeometry());

@@ -85,6 +85,7 @@ public:
     void useArrivedInputSource();
 
     // The gain, from 0 to 1, is one for all inputs; an input gets it once it was set while that was in use.
+    // The system has its own one back as soon as nobody records.
     bool inputGainAvailable() const { return m_session->isInputGainSettable(); }
     float inputGain() const { return m_session->inputGain(); }
     void setInputGain(float gain);
@@ -168,6 +169,8 @@ private:
     float m_inputGain = 0;
     QSet<QString> m_inputsWithGain;
     QHash<QString, float> m_defaultGains;
+    /// What each input was given since the session began to record.
+    QHash<QString, float> m_givenGains;
     bool m_isBuiltinStereoEnabled = false;
     StereoOrientation m_stereoOrientation = StereoOrientation::None;
     /// Of the logger's queue.

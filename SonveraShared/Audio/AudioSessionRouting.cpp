@@ -226,8 +226,16 @@ void AudioSessionManager::setInputGain(float gain) {
 
 void AudioSessionManager::applyInputGain() {
     const Work work(*this);
-    if (!m_inputsWithGain.contains(inputRouteUID()) || std::abs(m_inputGain - inputGain()) <= 0.01f ||
-        !inputGainAvailable())
+    const QString uid = inputRouteUID();
+    // It only plays.
+    if (uid.isEmpty())
+        m_givenGains.clear();
+    if (!m_inputsWithGain.contains(uid) || !m_session->isActive() || !inputGainAvailable())
+        return;
+    // Whoever turns the system's level up or down between two takes wants it so.
+    const bool isGiven = m_givenGains.contains(uid) && m_givenGains.value(uid) == m_inputGain;
+    m_givenGains.insert(uid, m_inputGain);
+    if (isGiven || std::abs(m_inputGain - inputGain()) <= 0.01f)
         return;
     defaultInputGainForCurrentRoute();
     sessionLogger()->info("Setting input gain: %f", double(m_inputGain));

@@ -286,9 +286,9 @@ TEST_F(PulseAudioDevicesTest, NeverWaitsForAServerThatHangs) {
     ASSERT_TRUE(session->setPreferredInput(u"desk"_s));
     server.hang();
     const double uptime = MainLoop::shared().uptime();
-    EXPECT_TRUE(session->setInputGain(0.5));
     EXPECT_FALSE(session->isOtherAudioPlaying());
     EXPECT_TRUE(session->setActive(false) && session->setActive(true));
+    EXPECT_TRUE(session->setInputGain(0.5));
     EXPECT_TRUE(engine->start());
     engine->pause();
     EXPECT_LT(MainLoop::shared().uptime() - uptime, 0.5);
@@ -379,5 +379,67 @@ TEST_F(PulseAudioDevicesTest, SetsTheGainOfTheInputInUse) {
         const QString volume = server.control({u"get-source-volume"_s, u"desk"_s});
         return volume.contains(u" 50% ") && volume.contains(u" 25% ");
     }));
+}
+
+TEST_F(PulseAudioDevicesTest, GivesMicrophonesTheirLevelsBack) {
+    const QString desk = u"module-null-source source_name=desk channels=2"_s;
+    server.start({u"module-null-source source_name=other"_s});
+    QString module = server.load(desk);
+    connect();
+    const auto set = [&](const QString &left, const QString &right) {
+        server.control({u"set-source-volume"_s, u"desk"_s, left, right});
+    };
+    const auto hasLevels = [&](const QString &left, const QString &right) {
+        return waitUntil([&] {
+            const QString volume = server.control({u"get-source-volume"_s, u"desk"_s});
+            return volume.contains(u' ' + left + u' ') && volume.contains(u' ' + right + u' ');
+        });
+    };
+    const auto end = [&] { session->setActive(false); };
+    const struct {
+        const char *name;
+        std::function<void()> ends;
+        QString left = u"120%"_s, right = u"60%"_s;
+    } cases[] = {
+        {"end", end},
+        {"playing alone", [&] { session->setCategory(AudioCategory::Playback); }},
+        {"two microphones",
+            [&] {
+                ASSERT_TRUE(session->setPreferredInput(u"other"_s) && session->setInputGain(0.3f));
+                end();
+            }},
+        {"level changed by the user",
+            [&] {
+                set(u"70%"_s, u"70%"_s);
+                ASSERT_TRUE(waitUntil([&] { return session->inputGain() > 0.6; }));
+                end();
+            },
+            u"70%"_s, u"70%"_s},
+        {"unplugged microphone",
+            [&] {
+                server.unload(module);
+                ASSERT_TRUE(waitUntil([&] { return !inputs().contains(u"desk"_s); }));
+                end();
+                module = server.load(desk);
+                // Servers know what it had last.
+                ASSERT_TRUE(waitUntil([&] { return inputs().contains(u"desk"_s); }));
+                set(u"50%"_s, u"25%"_s);
+            }},
+        {"killed program",
+            [&] { session = make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address())); }},
+    };
+    for (const auto &[name, ends, left, right] : cases) {
+        SCOPED_TRACE(name);
+        set(u"120%"_s, u"60%"_s);
+        ASSERT_TRUE(session->setCategory(AudioCategory::PlayAndRecord) && session->setActive(true));
+        ASSERT_TRUE(session->setPreferredInput(u"desk"_s));
+        ASSERT_TRUE(hasLevels(u"120%"_s, u"60%"_s) && waitUntil([&] { return session->inputGain() == 1; }));
+        for (const float gain : {0.9f, 0.7f, 0.5f})
+            ASSERT_TRUE(session->setInputGain(gain));
+        EXPECT_TRUE(hasLevels(u"50%"_s, u"25%"_s));
+        ends();
+        EXPECT_TRUE(hasLevels(left, right));
+    }
+    EXPECT_TRUE(server.control({u"get-source-volume"_s, u"other"_s}).contains(u" 100% "));
 }
 } // namespace
