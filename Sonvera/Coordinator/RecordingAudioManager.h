@@ -314,6 +314,8 @@ private:
     void leaveFile(const Recording::Pointer &recording, OpenFile file);
     void fileDidBreakOff(const Recording::Pointer &recording);
     void recorderDurationDidChange();
+    /// Tells of another microphone where the memo's last one has gone.
+    void followInput();
     /// In seconds. From then on, a take goes on in a new one.
     double longestMemo() const;
     void splitIfNeeded();
@@ -365,6 +367,9 @@ private:
     std::optional<Interruption> m_interruption;
 
     std::shared_ptr<KTAVAudioRecorder> m_recorder;
+    /// The microphone of the last take, and that take's memo, or the next one of its series.
+    QString m_lastInput;
+    std::weak_ptr<Recording> m_heardLast;
     bool m_isInserting = false;
     std::optional<OpenFile> m_file;
     /// A file broke off, and the memo is to be loaded anew.

@@ -285,6 +285,7 @@ bool RecordingAudioManager::record(Error *error) {
             m_recorder->setMeteringEnabled(true);
             audioLogger()->info("Audio Manager: Started audio recorder");
             m_recording->setDownloaded(false);
+            followInput();
             enter(Taking());
             return true;
         }
@@ -607,6 +608,7 @@ void RecordingAudioManager::startInNewRecording(const Series &series) {
     }
     recording->setDate(Date::now());
     NewMemos::add(*recording);
+    m_heardLast = recording;
     m_recordingList->addRecording(recording);
     if (const auto delegate = m_delegate.lock())
         delegate->recordingAudioManagerWillSplitRecording(this, recording);
@@ -653,6 +655,7 @@ void RecordingAudioManager::goOnInNewRecording(
         former->setOpen(false);
         recording->setOpen(true);
         m_recording = recording;
+        m_heardLast = recording;
         enter(Taking());
         followRecording();
     }
@@ -703,9 +706,25 @@ bool RecordingAudioManager::audioRecorderActivateAccessToHardware(KTAVAudioRecor
 }
 
 void RecordingAudioManager::audioRecorderInputDidChange(KTAVAudioRecorder *) {
+    const auto session = AudioSessionManager::sharedAudioSessionManager();
+    m_lastInput = session->inputRouteUID();
     // Who speaks on must know what hears it.
-    NotificationManager::sharedManager()->scheduleInputChangedNotification(
-        AudioSessionManager::sharedAudioSessionManager()->inputRouteDescription());
+    NotificationManager::sharedManager()->scheduleInputChangedNotification(session->inputRouteDescription());
+}
+
+void RecordingAudioManager::followInput() {
+    const auto session = AudioSessionManager::sharedAudioSessionManager();
+    const QString former = std::exchange(m_lastInput, session->inputRouteUID());
+    const bool isSameMemo = m_heardLast.lock() == m_recording;
+    m_heardLast = m_recording;
+    // Whoever has chosen another one knows.
+    if (!isSameMemo || former == m_lastInput || AudioSession::shared()->preferredInput() == m_lastInput)
+        return;
+    const auto inputs = session->allAvailableInputs();
+    if (std::ranges::any_of(inputs, [&](const auto &input) { return input->portID() == former; }))
+        return;
+    session->updateRouteDescriptionIfNeeded();
+    audioRecorderInputDidChange(m_recorder.get());
 }
 
 void RecordingAudioManager::audioRecorderErrorDidOccur(KTAVAudioRecorder *, const Error &error) {

@@ -10,7 +10,9 @@
 #include "Platform/Files/Containers.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/AppLifecycle.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/NotificationManager.h"
+#include "SonveraShared/RegisterClasses.h"
 
 #include <QDir>
 
@@ -374,6 +376,63 @@ TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
     session->starter()->stop();
     finish();
     expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}});
+}
+
+TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {
+    registerSharedClasses();
+    const AudioPort earbuds{.type = AudioPortType::Usb, .uid = "earbuds", .name = "Earbuds", .channels = 1};
+    const auto manager = AudioSessionManager::sharedAudioSessionManager();
+    const auto choose = [&](const QString &uid) {
+        for (const auto &input : manager->allAvailableInputs())
+            if (input->portID() == uid)
+                UserDefaults::setDefaultInputAudioSource(KeyedArchive::archive(variantOf(input)));
+        MainLoop::shared().runPending();
+    };
+    const auto told = [] { return NoticeSchedule::shared()->waiting().value(u"RecordingStopped"_s).text; };
+    const QString microphone = manager->allAvailableInputs().first()->portID();
+    const QString notice = u"Recording goes on with another microphone: Microphone"_s;
+    const struct {
+        const char *name;
+        bool isChosen;
+        std::function<void()> happens;
+        QString notice;
+    } cases[] = {
+        {"the system's choice", false, [&] { devices->unplug(earbuds.uid); }, notice},
+        {"the settings' choice", true, [&] { devices->unplug(earbuds.uid); }, notice},
+        {"another choice", true, [&] { choose(microphone); }, {}},
+        {"another choice, once it has gone", true,
+            [&] {
+                devices->unplug(earbuds.uid);
+                choose(microphone);
+            },
+            {}},
+    };
+    for (const auto &[name, isChosen, happens, expected] : cases) {
+        SCOPED_TRACE(name);
+        UserDefaults::setDefaultInputAudioSource({});
+        devices->plug(AudioDevices::Direction::Input, earbuds);
+        MainLoop::shared().runPending();
+        if (isChosen)
+            choose(earbuds.uid);
+        session->beginNew();
+        for (const bool isSecond : {false, true}) {
+            session->record();
+            ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+            advance(1);
+            finishWork();
+            EXPECT_EQ(manager->inputRouteUID(), isSecond ? microphone : earbuds.uid);
+            EXPECT_EQ(told(), isSecond ? expected : QString());
+            session->starter()->stop();
+            if (!isSecond)
+                happens();
+            MainLoop::shared().runPending();
+        }
+        finish();
+        devices->unplug(earbuds.uid);
+        NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
+    }
+    UserDefaults::setDefaultInputAudioSource({});
+    MainLoop::shared().runPending();
 }
 
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
