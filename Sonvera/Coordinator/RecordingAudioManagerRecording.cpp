@@ -607,6 +607,7 @@ void RecordingAudioManager::startInNewRecording(const Series &series) {
         numberFirstPart(series.title);
     }
     recording->setDate(Date::now());
+    recording->setReminderDate(UserDefaults::reminderDateForNewMemo());
     NewMemos::add(*recording);
     m_heardLast = recording;
     m_recordingList->addRecording(recording);

@@ -78,8 +78,7 @@ Recording::Pointer RecordingSession::beginNew() {
     UserDefaults::incrementCreatedRecordingsDailyCount();
     recording->setSampleRate(sampleRateFromQuality(quint64(UserDefaults::defaultRecordingQuality())));
     recording->setNumberOfChannels(UserDefaults::isDefaultRecordingStereo() ? 2 : 1);
-    if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
-        recording->setReminderDate(Date::now().addingSeconds(delay));
+    recording->setReminderDate(UserDefaults::reminderDateForNewMemo());
     list->addRecording(recording);
     NewMemos::add(*recording);
     m_coordinator->setRecording(recording, RecordingAudioManager::RecordingMode);

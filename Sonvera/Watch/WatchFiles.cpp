@@ -195,8 +195,8 @@ bool ParentApplicationManager::importReceivedFile(const Url &file, Error *error)
     KTAKAnalyticsHelper::logEvent(u"Data/Watch created recording"_s);
     UserDefaults::standardUserDefaults().increment(UserDefaults::createdRecordingsCount.key());
     UserDefaults::incrementCreatedRecordingsDailyCount();
-    if (const double delay = UserDefaults::defaultRecordingReminderDescription().toDouble(); delay > 0)
-        memo->setReminderDate(Date::now().addingSeconds(delay));
+    if (const auto date = UserDefaults::reminderDateForNewMemo())
+        memo->setReminderDate(date);
     memo->commit();
     onMainWhileAlive(this, [memo, progress, file](ParentApplicationManager &self) {
         self.acknowledge(file);

@@ -42,3 +42,8 @@ qint64 UserDefaults::createdRecordingsDailyCount() {
 void UserDefaults::incrementCreatedRecordingsDailyCount() {
     KT_incrementDailyIntegerForKey(store(), dailyCountKey);
 }
+
+std::optional<Date> UserDefaults::reminderDateForNewMemo() {
+    const double delay = defaultRecordingReminderDescription().toDouble();
+    return delay > 0 ? std::optional(Date::now().addingSeconds(delay)) : std::nullopt;
+}

@@ -28,6 +28,8 @@ public:
     /// The number of memos made today, at least 1.
     static qint64 createdRecordingsDailyCount();
     static void incrementCreatedRecordingsDailyCount();
+    /// When to remind of a memo that is made now; nothing for never.
+    static std::optional<Date> reminderDateForNewMemo();
     /// The extension of new files.
     static QString newRecordingFormat() { return isCompressNewRecordings() ? u"m4a"_s : u"wav"_s; }
 

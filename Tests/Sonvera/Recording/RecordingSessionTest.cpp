@@ -340,6 +340,28 @@ TEST_F(RecordingSessionTest, AddsAllSoundsToTheMemoThatGetsMore) {
     EXPECT_GT(memo->duration(), 3);
 }
 
+TEST_F(RecordingSessionTest, RemindsOfEachSoundsMemo) {
+    UserDefaults::setDefaultRecordingReminderDescription(u"3600"_s);
+    giveEachSoundAMemo();
+    frequency = 0;
+    QList<Recording::Pointer> memos{session->beginNew()};
+    session->record();
+    for (const double tone : {500., 0., 700.}) {
+        frequency = tone;
+        ASSERT_TRUE(advanceUntil([&] { return coordinator->isTaking() == (tone > 0); }));
+        advance(tone > 0 ? 1 : 0);
+    }
+    memos << coordinator->recording();
+    ASSERT_NE(memos[0], memos[1]);
+    for (const auto &memo : memos)
+        EXPECT_TRUE(memo->reminderDate());
+    session->starter()->stop();
+    UserDefaults::setDefaultRecordingReminderDescription({});
+    UserDefaults::setAutoSplitRecordingTime(0);
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    finish();
+}
+
 /// What the desktop is told of the recording.
 static QString noticeOfRecording() {
     return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
