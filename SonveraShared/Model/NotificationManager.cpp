@@ -59,7 +59,7 @@ void NotificationManager::init(const std::shared_ptr<NoticeSchedule> &notices) {
         if (titles.size() > 1)
             return NoticeText{format(localizedText(u"Notification-Reminders"_s), qint64(titles.size())),
                 isSecret ? QString() : titles.join(u", "_s)};
-        return NoticeText{isSecret ? localizedText(u"Notification-Reminder"_s) : titles.first()};
+        return NoticeText{localizedText(u"Notification-Reminder"_s), isSecret ? QString() : titles.first()};
     });
 }
 

@@ -178,6 +178,8 @@ TEST(Reminders, AppearAfterARestart) {
         },
         30))
         << shown.constData();
+    // A title alone may be no more than a date.
+    EXPECT_TRUE(shown.contains("body: 'One'")) << shown.constData();
     const auto displayed = [] {
         QProcess count;
         count.start(u"dunstctl"_s, {u"count"_s, u"displayed"_s});
