@@ -596,7 +596,8 @@ void SonveraAppDelegate::didLeaveFront() {
 }
 
 void SonveraAppDelegate::didEnterBackground() {
-    if (!m_coordinator->isRunning() && !m_coordinator->isInterrupted())
+    // What plays would go on aloud wherever the lid is opened.
+    if (!m_coordinator->isTaking() && !m_coordinator->isInterrupted())
         m_coordinator->stop();
     m_list->commitSynchronously(false);
 }

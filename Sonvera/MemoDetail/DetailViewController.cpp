@@ -26,6 +26,7 @@ namespace {
 constexpr double AboutAtEnd = 1;
 /// Who closes one screen after the other with "Done" has pressed once too often before then.
 constexpr double UncoveredSeconds = 1;
+constexpr double SecondsBetweenPositions = 60;
 } // namespace
 
 /// Shows one of three things, in all of its room.
@@ -144,6 +145,7 @@ void DetailViewController::follow() {
     m_recording = recording;
     if (isOther) {
         m_wasPlaying = false;
+        m_positionKeeper.invalidate();
         m_recordingObservations.clear();
         if (recording)
             beginFollowing();
@@ -159,8 +161,8 @@ void DetailViewController::follow() {
     if (isOpen != isEditing())
         setEditing(isOpen, true);
     const bool isPlaying = recording && !isOpen && m_coordinator->isRunning();
-    if (std::exchange(m_wasPlaying, isPlaying) && !isPlaying)
-        keepPosition();
+    if (std::exchange(m_wasPlaying, isPlaying) != isPlaying)
+        playingDidChange();
     showState();
     // Play, Send and Delete act on it, wherever the keyboard is; but not while a sheet lies above them.
     if (isOther && recording && !isOpen && (!isViewLoaded() || Accessibility::isInReach(view())))
@@ -195,6 +197,16 @@ void DetailViewController::dismissRecording() {
     if (auto *screens = RootScreens::shared())
         screens->dismissPresentedRecording();
     setRecording(nullptr);
+}
+
+void DetailViewController::playingDidChange() {
+    if (m_wasPlaying) {
+        m_positionKeeper = MainLoop::shared().repeat(
+            SecondsBetweenPositions, [this] { m_recording->playingDidReach(m_coordinator->position()); });
+    } else {
+        m_positionKeeper.invalidate();
+        keepPosition();
+    }
 }
 
 void DetailViewController::keepPosition() {

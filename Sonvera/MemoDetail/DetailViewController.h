@@ -55,6 +55,7 @@ private:
     void beginFollowing();
     void recordingDidChange();
     void dismissRecording();
+    void playingDidChange();
     void keepPosition();
     void askForPlace();
     void starterDidChange();
@@ -75,5 +76,7 @@ private:
     bool m_showsToolbar = true, m_wasPlaying = false, m_isCovered = false;
     /// When the last screen that lay over it had gone.
     double m_uncoveredTime = -std::numeric_limits<double>::infinity();
+    /// While it plays.
+    Timer m_positionKeeper;
     TakeStarter::State m_announced = TakeStarter::State::Off;
 };

@@ -165,6 +165,15 @@ void Recording::setLastPosition(double seconds) {
     change(&RecordingRow::lastPosition, seconds, lastPositionKey, Row);
 }
 
+void Recording::playingDidReach(double seconds) {
+    {
+        const std::lock_guard lock(m_valuesLock);
+        m_row.lastPosition = seconds;
+        markChanged(Row);
+    }
+    noteSoon();
+}
+
 double Recording::sampleRate() const {
     const double rate = hydratedValue(&RecordingRow::sampleRate);
     if (rate == 0)

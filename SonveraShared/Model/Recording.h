@@ -128,6 +128,8 @@ public:
     /// Kept in the row only.
     double lastPosition() const { return value(&RecordingRow::lastPosition); }
     void setLastPosition(double seconds);
+    /// The same while it plays, for the case that it's cut off. Nobody hears of it, and would go there.
+    void playingDidReach(double seconds);
     /// 0 while it isn't known; then it's being found out.
     double sampleRate() const;
     /// Only for a memo that has no sound yet.

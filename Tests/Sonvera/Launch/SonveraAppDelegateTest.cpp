@@ -144,6 +144,13 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     EXPECT_TRUE(wait([&] { return coordinator->isRunning(); }));
     EXPECT_TRUE(delegate->continueUserActivity(UserActivityManager::pauseActivity()));
     EXPECT_FALSE(coordinator->isRunning());
+    // A lid that is opened in a library lets nothing be heard.
+    EXPECT_TRUE(delegate->openURL(Url::fromString(u"sonvera:///memos/"_s + uid)));
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning() && coordinator->position() > 7.2; }));
+    AppLifecycle::shared()->setState(AppLifecycle::State::Background);
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    EXPECT_FALSE(coordinator->isRunning());
+    EXPECT_GT(memo->lastPosition(), 7);
 
     QStringList alerts;
     UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };

@@ -528,6 +528,24 @@ TEST_F(DetailViewControllerTest, BeginsTheNextMemoBySoundOnlyIfTheSettingsSaySo)
     UserDefaults::setAutoSplitRecordingTime(0);
 }
 
+TEST_F(DetailViewControllerTest, KeepsThePlaceOfAMemoThatPlaysOnForHours) {
+    const auto memo = showMemo(75);
+    coordinator->setPosition(0);
+    coordinator->start();
+    ASSERT_TRUE(wait([&] { return coordinator->isRunning(); }));
+    // Its file gets another name.
+    memo->setTitle(u"Renamed"_s);
+    finishWork();
+    advance(64);
+    finishWork();
+    EXPECT_TRUE(coordinator->isRunning());
+    const auto rows = memo->database()->rows(false);
+    const auto row = std::ranges::find(rows, memo->uid(), &RecordingRow::uid);
+    ASSERT_NE(row, rows.end());
+    EXPECT_NEAR(row->lastPosition, 60, 2);
+    coordinator->pause();
+}
+
 TEST_F(DetailViewControllerTest, ComesBackFromAMemoTooFar) {
     list->setRecordingsSortingType(4);
     const auto first = showMemo(10);
