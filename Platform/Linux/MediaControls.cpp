@@ -158,13 +158,12 @@ private:
     }
 
     bool perform(const QString &command, const QVariantList &arguments) {
-        const bool isRunning = m_playing && m_playing->isRunning;
         if (command == u"Play")
             m_target.play();
         else if (command == u"Pause")
             m_target.pause();
         else if (command == u"PlayPause")
-            isRunning ? m_target.pause() : m_target.play();
+            m_target.playOrPause();
         else if (command == u"Stop")
             m_target.stop();
         else if (command == u"Next")

@@ -34,6 +34,9 @@ public:
         virtual ~Target() = default;
         virtual void play() = 0;
         virtual void pause() = 0;
+        /// What keys and buttons ask for that do both. Programs that pause a player for a while, such as when
+        /// the phone rings, say which one they mean.
+        virtual void playOrPause() = 0;
         virtual void stop() = 0;
         virtual void next() = 0;
         virtual void previous() = 0;

@@ -451,17 +451,17 @@ void RecordingAudioManager::end(bool closesFile) {
         load(m_position);
 }
 
-bool RecordingAudioManager::startUnseen() {
+bool RecordingAudioManager::startUnseen(bool isPressed) {
     const auto delegate = isOpenForRecording() && !isRunning() ? m_delegate.lock() : nullptr;
     if (delegate)
-        delegate->recordingAudioManagerWillTakeUnseen(this);
+        delegate->recordingAudioManagerWillTakeUnseen(this, isPressed);
     return start();
 }
 
-void RecordingAudioManager::pauseUnseen() {
+void RecordingAudioManager::pauseUnseen(bool isPressed) {
     const auto delegate = isOpenForRecording() ? m_delegate.lock() : nullptr;
     if (delegate)
-        delegate->recordingAudioManagerWillPauseUnseen(this);
+        delegate->recordingAudioManagerWillPauseUnseen(this, isPressed);
     pause();
 }
 
@@ -524,7 +524,7 @@ void RecordingAudioManager::interruptionWillBegin() {
 void RecordingAudioManager::interruptionDidEnd() {
     // While it still counts as interrupted.
     if (const auto delegate = isInterrupted() && isOpenForRecording() ? m_delegate.lock() : nullptr)
-        delegate->recordingAudioManagerWillTakeUnseen(this);
+        delegate->recordingAudioManagerWillTakeUnseen(this, false);
     const Interruption former = std::exchange(m_interruption, {}).value_or(Interruption());
     if (former.monitorsThen)
         m_recorder->setMonitoringEnabled(true);

@@ -24,10 +24,10 @@ public:
     virtual void recordingAudioManagerErrorDidOccur(
         RecordingAudioManager *manager, const Error &error, const QString &title) = 0;
     /// A take is to begin that nobody has asked for on a screen. It goes where the coordinator stands after
-    /// this.
-    virtual void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *) {}
+    /// this. `isPressed` as for startUnseen().
+    virtual void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *, bool /*isPressed*/) {}
     /// The same with its pause. It may only be about to begin.
-    virtual void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {}
+    virtual void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *, bool /*isPressed*/) {}
     /// The memo that was recorded into is closed because its user throws it away.
     virtual void recordingAudioManagerWillDiscardRecording(RecordingAudioManager *) {}
     /// What had to wait for its memo won't start.
@@ -94,9 +94,10 @@ public:
     bool pause();
     void stop();
     void toggleStartPause();
-    // The same for who doesn't see the screens: media keys, other devices, the end of a call.
-    bool startUnseen();
-    void pauseUnseen();
+    // The same for who doesn't see the screens: media keys, other devices, and programs that pause whatever
+    // plays while the phone rings. `isPressed` where somebody has pressed a key for it.
+    bool startUnseen(bool isPressed = false);
+    void pauseUnseen(bool isPressed = false);
     /// What memos have in common that one recording is spread over.
     struct Series {
         /// Without the number that each of them gets.
@@ -124,8 +125,8 @@ public:
     void setPosition(double seconds);
     double duration() const;
 
-    // Recording. At the memo's end a take is appended; elsewhere it replaces what follows the position, or is
-    // put in there.
+    // Recording. At the memo's end a take is appended; elsewhere it replaces what is there, for as long as it
+    // lasts, or is put in.
 
     /// In seconds. So near to the end counts as there.
     static constexpr double AtEnd = 0.1;

@@ -223,9 +223,9 @@ void RecordingAudioManager::performAudioUserActivity(const UserActivity &activit
     if (is(m_mode == RecordingMode ? UserActivityManagerPartialTypeRecord
                                    : UserActivityManagerPartialTypePlay)) {
         if (m_remoteControl->mayStart())
-            startUnseen();
+            startUnseen(true);
     } else if (is(UserActivityManagerPartialTypePause)) {
-        pauseUnseen();
+        pauseUnseen(true);
     } else if (is(UserActivityManagerPartialTypePrevious)) {
         m_remoteControl->previous();
     } else if (is(UserActivityManagerPartialTypeNext)) {

@@ -42,14 +42,9 @@ public:
     void playingDidBegin() { m_goesOn = true; }
     bool mayStart() const { return !m_isLocked || m_goesOn || m_manager.isOpenForRecording(); }
 
-    void play() override {
-        if (!isSecondPress() && mayStart())
-            m_manager.startUnseen();
-    }
-    void pause() override {
-        if (!isSecondPress())
-            m_manager.pauseUnseen();
-    }
+    void play() override { start(false); }
+    void pause() override { pause(false); }
+    void playOrPause() override { m_manager.isRunning() ? pause(true) : start(true); }
     void stop() override {
         m_manager.pauseUnseen();
         m_manager.stop();
@@ -86,12 +81,21 @@ private:
     void remoteControlReceivedWithEvent(RemoteControlEvent event) override {
         switch (event) {
         case RemoteControlEvent::TogglePlayPause:
-            return m_manager.isRunning() ? pause() : play();
+            return playOrPause();
         case RemoteControlEvent::NextTrack:
             return next();
         case RemoteControlEvent::PreviousTrack:
             return previous();
         }
+    }
+
+    void start(bool isPressed) {
+        if (!isSecondPress() && mayStart())
+            m_manager.startUnseen(isPressed);
+    }
+    void pause(bool isPressed) {
+        if (!isSecondPress())
+            m_manager.pauseUnseen(isPressed);
     }
 
     /// Where the user has set so, that begins a new memo.

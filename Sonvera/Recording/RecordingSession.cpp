@@ -21,6 +21,8 @@ namespace {
 constexpr double MostSecondsToEnd = 3;
 /// In seconds. The machine may have stayed awake after all.
 constexpr double ShortestSleep = 15;
+/// In seconds. Who presses a key so long after the last take may have meant the music.
+constexpr double LongPause = 10 * 60;
 
 bool isSilence(const Error &error) {
     return error.is(KTAVAudioRecorderErrorDomain, int(KTAVAudioRecorderError::EmptyAudioInput));
@@ -90,8 +92,10 @@ void RecordingSession::follow() {
     if (m_coordinator->isPreviewing())
         return;
     // Once the memo was closed, nobody expects that the next take replaces what follows the last one.
-    if (!m_coordinator->isOpenForRecording() || m_coordinator->recording() != m_taken.lock())
+    if (!m_coordinator->isOpenForRecording() || m_coordinator->recording() != m_taken.lock()) {
         m_endOfTake = {};
+        m_pause.reset();
+    }
     const Recording::Pointer recording =
         m_coordinator->isOpenForRecording() ? m_coordinator->recording() : nullptr;
     if (recording == m_recording)
@@ -182,10 +186,14 @@ void RecordingSession::goTo(const Place &place) {
     m_coordinator->setInserting(place.isInserting);
 }
 
-void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager *) {
+void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager *, bool isPressed) {
     // Whoever looked around during a call has chosen no other place for the take that goes on.
     if (isRecordingOrWaitingForActivation())
         return m_starter->returnToPlace();
+    if (m_pause) {
+        const bool isForgotten = -m_pause->begin.secondsSinceNow() > LongPause && !isUserPresent();
+        m_pause->isUnnoticed = isForgotten || (m_pause->isUnnoticed && !isPressed);
+    }
     if (m_coordinator->isInterrupted())
         return goTo(m_endOfTake);
     Place place = nextPlace().value_or(Place());
@@ -194,11 +202,14 @@ void RecordingSession::recordingAudioManagerWillTakeUnseen(RecordingAudioManager
     goTo(place);
 }
 
-void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManager *) {
+void RecordingSession::recordingAudioManagerWillPauseUnseen(RecordingAudioManager *, bool isPressed) {
+    if (!isRecordingOrWaitingForActivation())
+        return;
     // The key may have been meant for another program.
-    if (isRecordingOrWaitingForActivation() && !isUserPresent())
+    if (!isUserPresent())
         NotificationManager::sharedManager()->scheduleRecordingStoppedNotification();
     m_starter->stop();
+    m_pause = {Date::now(), !isPressed};
 }
 
 void RecordingSession::recordingAudioManagerWillDiscardRecording(RecordingAudioManager *) {
@@ -220,10 +231,13 @@ void RecordingSession::starterDidChange() {
     // Who waits for the next sound touches nothing either.
     m_wakefulness = isRecordingOrWaitingForActivation() ? inhibitSleep() : nullptr;
     const bool isTaking = m_starter->state() == TakeStarter::State::Recording;
-    if (isTaking)
+    if (isTaking) {
         noteTake();
+        tellPause();
+    }
     if (std::exchange(m_wasTaking, isTaking) && !isTaking) {
         m_taken = m_coordinator->recording();
+        m_pause = {Date::now(), AudioSessionManager::sharedAudioSessionManager()->interrupted()};
         const double position = m_coordinator->position();
         const bool isAtEnd = position > m_coordinator->duration() - RecordingAudioManager::AtEnd;
         m_endOfTake = isAtEnd ? Place() : Place{position, m_coordinator->inserting()};
@@ -248,6 +262,11 @@ void RecordingSession::tellSleep() {
     UserAlert{localizedText("Recording-SleptTitle"),
         format(localizedText("Recording-SleptMessage"), time.text(*begin), time.text(Date::now())), {}}
         .present();
+}
+
+void RecordingSession::tellPause() {
+    if (const auto pause = std::exchange(m_pause, {}); pause && pause->isUnnoticed)
+        NotificationManager::sharedManager()->scheduleRecordingResumedNotification(pause->begin);
 }
 
 void RecordingSession::showError(const Error &error, const QString &title) {

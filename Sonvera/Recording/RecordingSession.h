@@ -57,8 +57,8 @@ public:
 
     void recordingAudioManagerErrorDidOccur(
         RecordingAudioManager *manager, const Error &error, const QString &title) override;
-    void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *manager) override;
-    void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *manager) override;
+    void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *manager, bool isPressed) override;
+    void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *manager, bool isPressed) override;
     void recordingAudioManagerWillDiscardRecording(RecordingAudioManager *manager) override;
     void recordingAudioManagerDidDropStart(RecordingAudioManager *manager) override;
 
@@ -70,6 +70,7 @@ private:
     void programWillEnd();
     /// Says what a take lacks that the machine has slept through.
     void tellSleep();
+    void tellPause();
     void showError(const Error &error, const QString &title);
 
     RecordingAudioManager::Pointer m_coordinator;
@@ -80,6 +81,13 @@ private:
     Place m_endOfTake;
     std::weak_ptr<Recording> m_taken;
     bool m_wasTaking = false;
+    struct Pause {
+        Date begin;
+        /// Whoever records may not know of it.
+        bool isUnnoticed = false;
+    };
+    /// Since the memo's last take.
+    std::optional<Pause> m_pause;
     std::shared_ptr<const void> m_wakefulness;
     /// None covers a memo that is open for recording.
     std::shared_ptr<const void> m_lateAlerts;

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Services/KTNSLockCodesManager.h"
+#include "Platform/Formats/DatePattern.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Linux/DesktopNotices.h"
 
@@ -200,6 +201,13 @@ void NotificationManager::scheduleRecordingStoppedDueToCrashNotificationWithTime
 
 void NotificationManager::scheduleInputChangedNotification(const QString &input) {
     m_notices->add(recordingStopped, {Date::now(), format(localizedText(u"RecordingInputChanged"_s), input)});
+}
+
+void NotificationManager::scheduleRecordingResumedNotification(Date pauseBegin) {
+    const Date now = Date::now();
+    const auto time = DatePattern::styled(DatePattern::Style::None, DatePattern::Style::Medium);
+    m_notices->add(u"RecordingResumed-"_s + QString::number(qint64(pauseBegin.secondsSince2001())),
+        {now, format(localizedText(u"RecordingResumed"_s), time.text(pauseBegin), time.text(now))});
 }
 
 void NotificationManager::scheduleEmptyAudioInputNotification() {

@@ -64,6 +64,8 @@ public:
     void scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(double seconds);
     /// Replaces that a recording stopped, and is replaced by it.
     void scheduleInputChangedNotification(const QString &input);
+    /// Stays beside those of earlier pauses.
+    void scheduleRecordingResumedNotification(Date pauseBegin);
     void scheduleEmptyAudioInputNotification();
     void scheduleNoBackgroundTimerNotification();
     void cancelRecordingStoppedNotification();

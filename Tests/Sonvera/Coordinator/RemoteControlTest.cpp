@@ -1,4 +1,5 @@
 #include "InHouseLibrary/Foundation/Application/KTUIRemoteControlManager.h"
+#include "Platform/Linux/NoticeSchedule.h"
 #include "Platform/Linux/SleepInhibitor.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "SonveraShared/Model/UserActivityManager.h"
@@ -172,6 +173,17 @@ TEST_F(RemoteControlTest, TheDesktopSeesAndDrivesTheMemo) {
     ASSERT_TRUE(session->beginNew());
     session->record();
     ASSERT_TRUE(wait([&] { return coordinator->isTaking() && portal.held == holds; }));
+    // A phone that rings has all players pause, and play again after the call. Keys ask for both in one.
+    for (const auto &[commands, notices] : {std::pair(QStringList{u"play-pause"_s, u"play-pause"_s}, 0),
+             {QStringList{u"pause"_s, u"play"_s}, 1}}) {
+        for (const QString &command : commands) {
+            advance(1);
+            playerctl({command});
+        }
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        const QStringList told = NoticeSchedule::shared()->waiting().keys();
+        EXPECT_EQ(told.filter(u"RecordingResumed"_s).size(), notices);
+    }
     auto saving = inhibitSleep();
     advance(3);
     session->finish();

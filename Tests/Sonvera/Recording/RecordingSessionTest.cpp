@@ -457,6 +457,60 @@ TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {
     MainLoop::shared().runPending();
 }
 
+TEST_F(RecordingSessionTest, TellsOfAPauseThatNobodyHasPressed) {
+    const auto notices = [] {
+        QStringList texts;
+        const auto waiting = NoticeSchedule::shared()->waiting();
+        for (auto notice = waiting.begin(); notice != waiting.end(); ++notice)
+            if (notice.key().startsWith(u"RecordingResumed"))
+                texts << notice->text;
+        return texts;
+    };
+    const auto pause = [&] { coordinator->pauseUnseen(); };
+    const auto goOn = [&] { coordinator->startUnseen(); };
+    const auto pauseByKey = [&] { coordinator->pauseUnseen(true); };
+    const auto goOnByKey = [&] { coordinator->startUnseen(true); };
+    const auto stop = [&] { session->starter()->stop(); };
+    const auto record = [&] { session->record(); };
+    const struct {
+        const char *name;
+        std::function<void()> pauses;
+        double seconds;
+        std::function<void()> goesOn;
+        bool isTold;
+    } cases[] = {
+        {"phone that rings", pause, 40, goOn, true},
+        {"phone that forgets to let it go on", pause, 900, record, true},
+        {"call on this machine", [&] { devices->interrupt(); }, 40, [&] { devices->endInterruption(true); },
+            true},
+        {"key", pauseByKey, 40, goOnByKey, false},
+        {"headset that has a key for each", pause, 40, goOnByKey, false},
+        {"key hours later", stop, 7200, goOnByKey, true},
+        {"screen", stop, 7200, record, false},
+    };
+    session->beginNew();
+    session->record();
+    NoticeSchedule::shared()->change([](NoticeSchedule::Notices &waiting) { waiting.clear(); });
+    qsizetype count = 0;
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    for (const auto &[name, pauses, seconds, goesOn, isTold] : cases) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        advance(1);
+        pauses();
+        MainLoop::shared().runPending();
+        EXPECT_FALSE(coordinator->isTaking());
+        MainLoop::shared().advance(seconds);
+        goesOn();
+        ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+        EXPECT_EQ(notices().size(), count += isTold) << qPrintable(notices().join(u'|'));
+    }
+    EXPECT_TRUE(notices().first().startsWith(u"Recording goes on. It was paused from "));
+    AppLifecycle::shared()->setState(AppLifecycle::State::Active);
+    session->starter()->stop();
+    finish();
+}
+
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
     const AudioPort microphone = AudioSession::shared()->ports(AudioDevices::Direction::Input).first();
     const struct {
