@@ -194,9 +194,10 @@ void KTNSFileManagerTrash::loadRecentList() {
     m_recentList = readArchive();
     if (!m_recentList) {
         m_recentList = make<KTNSRecentItemList>();
-        m_recentList->setItemExpirationTime(defaultExpirationTime);
         m_recentList->setSortOrder(KTNSRecentItemList::DecreasingDate);
     }
+    // A stored list has that of the version that made it.
+    m_recentList->setItemExpirationTime(defaultExpirationTime);
     m_recentList->itemClass = m_recentList->contextClass = "NSString";
     m_recentList->setDelegate(sharedFrom(this));
     contentsOfDirectoryAtURL(localURLForFileName({}));

@@ -148,6 +148,16 @@ TEST_F(KTNSFileManagerTrashTest, RemembersPlacesAfterACrash) {
     EXPECT_EQ(make<KTNSFileManagerTrash>(base)->originalURLForItemAtURL(trashed), file);
 }
 
+TEST_F(KTNSFileManagerTrashTest, KeepsFilesForAsLongAsThisVersionDoes) {
+    trash->urlForTrashingItemAtFileURL(write("Memo", "x"));
+    trash->recentList()->setItemExpirationTime(86400);
+    ASSERT_TRUE(trash->saveRecentListToFile());
+    trash.reset();
+    trash = make<KTNSFileManagerTrash>(base);
+    MainLoop::shared().advance(20 * 86400);
+    EXPECT_EQ(names(), QStringList{"Memo"});
+}
+
 TEST_F(KTNSFileManagerTrashTest, AListThatCannotBeReadForAMomentIsKept) {
     const Url one = write("one", "1"), two = write("two", "2");
     const Url first = trash->urlForTrashingItemAtFileURL(one);
