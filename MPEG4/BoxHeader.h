@@ -27,6 +27,7 @@ struct BoxHeader {
     quint64 end() const { return offset + size; }
     quint64 contentOffset() const { return offset + headerSize; }
     quint64 contentSize() const { return size - headerSize; }
+    bool operator==(const BoxHeader &) const = default;
 };
 
 /// The header at `offset`, of which `bytes` are the first 16 bytes or all that there are. Nothing unless the

@@ -242,8 +242,27 @@ bool Mpeg4Document::commitUserData(const Box &userData, bool *isDone, Error *err
     pad(written, room - written.size());
     *isDone = m_file.writeAt(place, written.toBytes() + behind, error) && m_file.sync(error) &&
               m_file.writeAt(cover.offset, sizeField(coverSize), error) && m_file.sync(error);
+    if (*isDone) {
+        m_file.clear(seen->offset, seen->size);
+        clearFormerMovies();
+    }
     m_file.noteOwnChanges();
     return *isDone;
+}
+
+/// What the user has taken away isn't for whoever gets the file. All is saved, whatever becomes of this.
+void Mpeg4Document::clearFormerMovies() {
+    const auto boxes = readBoxHeaders(m_file, nullptr);
+    for (const BoxHeader &box : boxes.value_or(std::vector<BoxHeader>())) {
+        const auto inside =
+            isFree(box) ? readBoxHeaders(m_file, nullptr, box.contentOffset(), box.end()) : std::nullopt;
+        if (!inside || inside->empty() || inside->front().type != fourCharCode("mvhd"))
+            continue;
+        // Its tables may be large, and tell nothing.
+        for (const BoxHeader &part : *inside)
+            if (part.type == fourCharCode("udta") || isFree(part))
+                m_file.clear(part.contentOffset(), part.contentSize());
+    }
 }
 
 /// Writes the movie as a free box and answers where.
@@ -321,6 +340,7 @@ bool Mpeg4Document::commit(Error *error) {
     // The new one counts already when it comes first.
     if (!isOldGone && old->offset < offset)
         return false;
+    clearFormerMovies();
     m_movie = std::move(movie);
     m_added.clear();
     m_file.noteOwnChanges();

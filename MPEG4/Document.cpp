@@ -9,6 +9,8 @@ namespace {
 // Offsets of added media start far behind the end of any file.
 constexpr quint64 firstAddedOffset = quint64(1) << 62;
 constexpr quint64 largestMovie = quint64(1) << 29;
+// Others may be saving the file.
+constexpr int readingAttempts = 3;
 } // namespace
 
 bool Mpeg4Document::create(const QString &path, Error *error) {
@@ -66,7 +68,7 @@ std::optional<BoxHeader> Mpeg4Document::movieHeader(Error *error) const {
     const Error damage = Error::cocoa(CocoaError::FileReadCorruptFile, path());
     Error problem;
     // While another puts a new movie in front of the old one, who reads may come too late for both.
-    for (int attempt = 0; attempt < 3; ++attempt) {
+    for (int attempt = 0; attempt < readingAttempts; ++attempt) {
         problem = damage;
         const auto boxes = readBoxHeaders(m_file, &problem);
         for (const BoxHeader &header : boxes.value_or(std::vector<BoxHeader>())) {
@@ -80,17 +82,25 @@ std::optional<BoxHeader> Mpeg4Document::movieHeader(Error *error) const {
     return {};
 }
 
+std::optional<std::vector<BoxHeader>> Mpeg4Document::movieLayout(Error *error) const {
+    const auto movie = movieHeader(error);
+    auto boxes = movie ? readBoxHeaders(m_file, error, movie->contentOffset(), movie->end()) : std::nullopt;
+    if (boxes)
+        boxes->insert(boxes->begin(), *movie);
+    return boxes;
+}
+
 Box &Mpeg4Document::movie() {
     if (!m_movie) {
         Error problem;
-        for (int attempt = 0; attempt < 3 && !m_movie; ++attempt) {
+        for (int attempt = 0; attempt < readingAttempts && !m_movie; ++attempt) {
             problem = Error::cocoa(CocoaError::FileReadCorruptFile, path());
-            auto header = movieHeader(&problem);
+            const auto layout = movieLayout(&problem);
             m_budget = ReadingBudget(m_file.size().value_or(0));
             m_movie = Box::parse(
-                header ? m_file.readAt(header->offset, header->size, &problem) : QByteArray(), m_budget);
-            // Another may have taken its place meanwhile.
-            if (m_movie && m_movie->type != fourCharCode("moov"))
+                layout ? m_file.readAt(layout->front().offset, layout->front().size, &problem) : QByteArray(),
+                m_budget);
+            if (m_movie && movieLayout(nullptr) != layout)
                 m_movie.reset();
         }
         if (!m_movie) {
@@ -114,16 +124,16 @@ Box Mpeg4Document::userData() const {
         const Box *box = m_movie->find("udta");
         return box ? *box : none;
     }
-    Error problem;
-    const auto place = movieHeader(&problem);
-    const auto boxes =
-        place ? readBoxHeaders(m_file, &problem, place->contentOffset(), place->end()) : std::nullopt;
-    if (boxes) {
-        const auto header = std::find_if(boxes->begin(), boxes->end(),
+    for (int attempt = 0; attempt < readingAttempts; ++attempt) {
+        const auto layout = movieLayout(nullptr);
+        if (!layout)
+            break;
+        const auto header = std::find_if(layout->begin(), layout->end(),
             [](const BoxHeader &box) { return box.type == fourCharCode("udta"); });
-        if (header == boxes->end())
+        if (header == layout->end())
             return none;
-        if (auto box = Box::parse(m_file.readAt(header->offset, header->size)))
+        const auto box = Box::parse(m_file.readAt(header->offset, header->size));
+        if (box && movieLayout(nullptr) == layout)
             return *box;
     }
     // What can't be read isn't nothing: no one may save without it.

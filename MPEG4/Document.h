@@ -77,6 +77,9 @@ private:
     bool wasRead(Error *error) const { return !m_readFailure || fail(error, m_readFailure); }
     bool canBeChanged(Error *error) const;
     std::optional<BoxHeader> movieHeader(Error *error) const;
+    /// The movie and the boxes in it. A save changes that before it clears what was there, so what was read
+    /// in between is whole if it's still the same.
+    std::optional<std::vector<BoxHeader>> movieLayout(Error *error) const;
     bool commitUserData(const Box &userData, bool *isDone, Error *error);
     const AddedMedia *addedAt(quint64 offset) const;
     /// Where a track's media lie in the file, in the order of the track. Nothing when it doesn't tell.
@@ -93,6 +96,7 @@ private:
     static void layOut(Box &movie);
     bool placeMovie(Box &movie, quint64 *offset, Error *error);
     bool setType(quint64 boxOffset, BoxType type, Error *error);
+    void clearFormerMovies();
 
     bool writeAnew(const QString &path, Box &movie, Error *error) const;
 

@@ -124,9 +124,21 @@ bool RiffFile::open(const QString &path, Access access, Error *error) {
 bool RiffFile::close(Error *error) {
     if (!m_file.isOpen())
         return true;
-    const bool synced = !std::exchange(m_isChanged, false) || m_file.sync(error);
+    const bool isChanged = std::exchange(m_isChanged, false), isSynced = !isChanged || m_file.sync(error);
+    if (isChanged && isSynced)
+        clearFillers();
     m_file.close();
-    return synced;
+    return isSynced;
+}
+
+/// What the user has taken away isn't for whoever gets the file. Once the disk knows them as fillers: what
+/// has failed so far may have made one a chunk again. All is saved, whatever becomes of this.
+void RiffFile::clearFillers() {
+    if (!scan(nullptr))
+        return;
+    for (const Chunk &chunk : std::as_const(m_chunks))
+        if (isFiller(chunk.identifier))
+            m_file.clear(quint64(chunk.payloadOffset()), quint64(chunk.size));
 }
 
 bool RiffFile::scan(Error *error) {

@@ -121,6 +121,7 @@ private:
     bool fill(const Chunk &hole, quint32 identifier, const QByteArray &payload, Error *error);
     bool reclaim(Error *error);
     bool setEnd(qint64 end, Error *error);
+    void clearFillers();
 
     DiskFile m_file;
     /// Why a header couldn't be read; what was found out about the chunks is wrong then.

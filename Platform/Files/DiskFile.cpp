@@ -227,6 +227,21 @@ bool DiskFile::writeAt(quint64 offset, QByteArrayView bytes, Error *error) {
     return true;
 }
 
+bool DiskFile::clear(quint64 offset, quint64 size, Error *error) {
+    constexpr quint64 step = 1 << 20;
+    const QByteArray zeros(static_cast<qsizetype>(std::min(size, step)), '\0');
+    while (size > 0) {
+        const QByteArrayView some = QByteArrayView(zeros).first(static_cast<qsizetype>(std::min(size, step)));
+        const auto length = static_cast<quint64>(some.size());
+        const QByteArray bytes = readAt(offset, length, error);
+        if (bytes.isNull() || (bytes != some && !writeAt(offset, some, error)))
+            return false;
+        offset += length;
+        size -= length;
+    }
+    return true;
+}
+
 bool DiskFile::copyFrom(const DiskFile &source, quint64 from, quint64 size, quint64 to, Error *error) {
     // In the kernel as long as it can; some file systems refuse, others answer that nothing was there.
     ::lseek(source.m_descriptor, static_cast<off_t>(from), SEEK_SET);

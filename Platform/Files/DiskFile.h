@@ -73,6 +73,8 @@ public:
     /// Null when the file doesn't hold that many bytes there.
     QByteArray readAt(quint64 offset, quint64 size, Error *error = nullptr) const;
     bool writeAt(quint64 offset, QByteArrayView bytes, Error *error = nullptr);
+    /// Overwrites a stretch with zeros, where it has anything else.
+    bool clear(quint64 offset, quint64 size, Error *error = nullptr);
     /// Copies a stretch of another file, sharing its blocks where the file system can.
     bool copyFrom(const DiskFile &source, quint64 from, quint64 size, quint64 to, Error *error = nullptr);
     bool truncate(quint64 size, Error *error = nullptr);

@@ -248,7 +248,7 @@ TEST_F(DocumentTest, ACrashLeavesTheOldOrTheNewMovie) {
             steps = writes.steps;
         }
         if (name.startsWith("small") || name == "other") {
-            EXPECT_EQ(steps.size(), 4);
+            EXPECT_EQ(steps.size(), 5);
         }
         RecordingFileWrites unsynced;
         auto check = [&](const QByteArray &state) {

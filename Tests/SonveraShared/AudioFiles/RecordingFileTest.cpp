@@ -93,6 +93,40 @@ TEST_F(RecordingFileTest, KeepsAllThatBelongsToAMemo) {
 }
 
 TEST_F(RecordingFileTest, SavesBehindALink) {
+TEST_F(RecordingFileTest, WhatWasTakenAwayIsInNoByteOfTheFile) {
+    const auto saveAll = [](RecordingFile &file, const QString &name) {
+        const auto mark = [&](const QString &text) { return Bookmark::bookmarkWithPosition(1, text); };
+        EXPECT_TRUE(file.saveMetadata({{"title", u"Talk with "_s + name}, {"tags", name + u" at home"_s}}));
+        // Words and bookmarks can't be in others.
+        if (file.fileURL().pathExtension() == u"mp3")
+            return;
+        EXPECT_TRUE(file.saveBookmarks(*BookmarkList::listWithBookmarks({mark(name + u" laughs"_s)})));
+        EXPECT_TRUE(file.saveTranscription(MP4Subtitle({{0.5, 1, u"I am "_s + name}})));
+        // Changes only what the last save has left.
+        EXPECT_TRUE(file.saveMetadata({{"star", 1}}));
+    };
+    const QString source = u"Magdalena"_s;
+    for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
+        SCOPED_TRACE(name);
+        // Other programs put the title before the sound, where its room stays.
+        const auto file = make(name, {"-metadata", u"title="_s + source});
+        const QString path = file->fileURL().path();
+        const QByteArray sound = decodedSoundOf(path);
+        auto &files = FileManager::defaultManager();
+        const auto count = [&] { return files.contentsOfFile(path).count(source.toUtf8()); };
+        EXPECT_GT(count(), 0);
+        EXPECT_TRUE(file->saveMetadata({{"title", "Talk"}}));
+        EXPECT_EQ(count(), 0) << "of another program";
+        for (const QString &other : {u"N."_s, u"somebody whose name is much longer"_s}) {
+            saveAll(*file, source);
+            EXPECT_GT(count(), 0);
+            saveAll(*file, other);
+            EXPECT_EQ(count(), 0) << qPrintable(other);
+        }
+        EXPECT_EQ(decodedSoundOf(path), sound);
+    }
+}
+
     for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
         SCOPED_TRACE(name);
         make(name);

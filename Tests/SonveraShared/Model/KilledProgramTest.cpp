@@ -61,9 +61,10 @@ TEST(KilledProgram, DISABLED_ChangesMemos) {
         const auto memo = memos.isEmpty() ? nullptr : memos[qsizetype(random() % size_t(memos.size()))];
         if (memos.size() < 5 || random() % 3 == 0) {
             const auto added = list->addRecording();
-            const QString name = u"%1 %2.m4a"_s.arg(::getpid()).arg(number);
-            ASSERT_TRUE(
-                QFile::copy(home + u"/sound.m4a"_s, MemoFolders::localReferenceURL().path() + u'/' + name));
+            const QString format = number % 2 ? u"wav"_s : u"m4a"_s,
+                          name = u"%1 %2.%3"_s.arg(::getpid()).arg(number).arg(format);
+            ASSERT_TRUE(QFile::copy(
+                home + u"/sound."_s + format, MemoFolders::localReferenceURL().path() + u'/' + name));
             added->setTitle(u"New"_s);
             added->setFileName(name, false);
             if (added->commitSynchronously(true))
@@ -174,15 +175,18 @@ TEST(KilledProgram, LeavesNoTemporaryFilesForLong) {
     EXPECT_EQ(items().size(), 2);
 }
 
+// KILLED_PROGRAM_ROUNDS asks for more rounds, here and below.
 TEST(KilledProgram, LosesAndDoublesNoMemo) {
     const QTemporaryDir folder;
     const QString home = folder.path();
-    makeSoundFile(folder.filePath(u"sound.m4a"_s), 0.2);
+    for (const QString &name : {u"sound.m4a"_s, u"sound.wav"_s})
+        makeSoundFile(folder.filePath(name), 0.2);
     useHome(home);
     std::minstd_rand random(1);
     QHash<QString, Expected> expected;
     qint64 read = 0;
-    for (int round = 0; round < 12; ++round) {
+    const int rounds = std::max(12, qEnvironmentVariableIntValue("KILLED_PROGRAM_ROUNDS"));
+    for (int round = 0; round < rounds; ++round) {
         QProcess program;
         start(program, home, u"ChangesMemos"_s);
         // A busy machine may need long for the first step.
@@ -235,7 +239,6 @@ TEST(KilledProgram, LosesAndDoublesNoMemo) {
     }
 }
 
-// KILLED_PROGRAM_ROUNDS asks for more rounds.
 TEST(KilledProgram, KeepsNotesWithTheirSound) {
     const QTemporaryDir folder;
     const QString home = folder.path();
