@@ -109,8 +109,9 @@ QString textIn(const TagLib::ID3v2::Tag &tag, const char *frame) {
 /// Nothing for a year alone.
 std::optional<Date> dateIn(const QString &text) {
     constexpr qsizetype dayOnly = 10;
-    // Read as a local time, one that summer time skips wouldn't exist.
-    const QString time = text.size() == dayOnly ? text + u"T00:00:00Z"_s : text + u'Z';
+    // Read as a local time, one that summer time skips wouldn't exist. At ten, it's the same day nearly
+    // everywhere.
+    const QString time = text.size() == dayOnly ? text + u"T10:00:00Z"_s : text + u'Z';
     QDateTime dateTime = QDateTime::fromString(time, Qt::ISODate);
     if (!dateTime.isValid())
         dateTime = QDateTime::fromString(text, Qt::ISODate);

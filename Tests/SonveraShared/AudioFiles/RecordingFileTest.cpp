@@ -17,6 +17,7 @@
 #include <QBuffer>
 #include <QDir>
 #include <QTemporaryDir>
+#include <QTimeZone>
 
 #include <sys/xattr.h>
 
@@ -92,7 +93,6 @@ TEST_F(RecordingFileTest, KeepsAllThatBelongsToAMemo) {
     }
 }
 
-TEST_F(RecordingFileTest, SavesBehindALink) {
 TEST_F(RecordingFileTest, WhatWasTakenAwayIsInNoByteOfTheFile) {
     const auto saveAll = [](RecordingFile &file, const QString &name) {
         const auto mark = [&](const QString &text) { return Bookmark::bookmarkWithPosition(1, text); };
@@ -127,6 +127,7 @@ TEST_F(RecordingFileTest, WhatWasTakenAwayIsInNoByteOfTheFile) {
     }
 }
 
+TEST_F(RecordingFileTest, SavesBehindALink) {
     for (const char *name : {"memo.m4a", "memo.wav", "memo.mp3"}) {
         SCOPED_TRACE(name);
         make(name);
@@ -246,6 +247,15 @@ TEST_F(RecordingFileTest, ReadsMP3FilesOnlyNearTheirSound) {
             << one.name;
         EXPECT_LT(bytesRead() - before, 64 << 20) << one.name;
     }
+}
+
+TEST_F(RecordingFileTest, ADayAloneIsThatDayWestOfGreenwich) {
+    const auto file = make("memo.mp3", {"-metadata", "date=2024-05-01"});
+    const QVariant date = file->loadMetadataAndReturnError().value("date");
+    ASSERT_TRUE(isDate(date));
+    for (const char *zone : {"Pacific/Honolulu", "America/New_York", "Pacific/Auckland"})
+        EXPECT_EQ(date.value<Date>().toDateTime().toTimeZone(QTimeZone(zone)).date(), QDate(2024, 5, 1))
+            << zone;
 }
 
 TEST_F(RecordingFileTest, ATitleLeavesTheYearOfOtherPrograms) {
