@@ -328,7 +328,7 @@ QList<Url> soundsBelow(const QByteArray &folder) {
         if (folders.contains(name))
             sounds << soundsBelow(path);
         else if (isRecognized(url) || TypeRegistry::conforms(type, TypeIdentifier::audio) ||
-                 TypeRegistry::conforms(type, u"public.archive"_s))
+                 TypeRegistry::conforms(type, u"public.archive"_s) || isOtherRecording(url.pathExtension()))
             sounds << url;
     }
     return sounds;
@@ -338,6 +338,13 @@ QList<Url> soundsBelow(const QByteArray &folder) {
 /// record.
 QStringList openFolders(QList<Url> &files, QStringList &identifiers) {
     QStringList opened;
+/// Forms in which phones and recorders keep them, and which no type calls sound.
+bool isOtherRecording(const QString &extension) {
+    static const QSet<QString> extensions{
+        u"3gp"_s, u"3gpp"_s, u"3ga"_s, u"awb"_s, u"dss"_s, u"ds2"_s, u"dvf"_s, u"msv"_s};
+    return extensions.contains(extension.toLower());
+}
+
     for (qsizetype index = files.size() - 1; index >= 0; --index) {
         bool isFolder = false;
         KT_fileExistsAtURL(files[index], &isFolder);

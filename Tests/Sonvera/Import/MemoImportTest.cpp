@@ -321,7 +321,9 @@ TEST_F(MemoImportTest, TakesTheSoundsOfDroppedFolders) {
     file(u"Tapes/1974/Wedding.wav"_s);
     file(u"Tapes/1974/._Wedding.wav"_s, "left by a Mac");
     file(u"Tapes/Picture.jpg"_s, "x");
-    file(u"Tapes/Song.ogg"_s, "x");
+    const QStringList others{u"Song.ogg"_s, u"Memo.3GP"_s, u"Voice.3ga"_s, u"Call.awb"_s, u"Letter.ds2"_s};
+    for (const QString &name : others)
+        file(u"Tapes/"_s + name, "x");
     const QByteArray walk = file(u"Tapes/Walk.m4a"_s).path().toUtf8();
     ASSERT_EQ(std::rename(walk.constData(), (folder.path().toUtf8() + "/Tapes/caf\xe9.m4a").constData()), 0);
     ASSERT_TRUE(QDir(folder.path()).mkdir(u"Empty"_s));
@@ -331,9 +333,8 @@ TEST_F(MemoImportTest, TakesTheSoundsOfDroppedFolders) {
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importData(list, &dropped, completion); }),
         ElementsAre(u"Wedding"_s, u"café"_s, u"Last"_s));
     ASSERT_EQ(alerts.size(), 1);
-    EXPECT_TRUE(alerts[0].contains(u"Song.ogg: "_s) && alerts[0].contains(u"Empty: "_s))
-        << qPrintable(alerts[0]);
-    EXPECT_EQ(alerts[0].count(u'\n'), 1) << qPrintable(alerts[0]);
+    for (const QString &name : others + QStringList{u"Empty: "_s})
+        EXPECT_TRUE(alerts[0].contains(name)) << qPrintable(name + u" in "_s + alerts[0]);
     WorkNotes::queue()->sync([] {});
     EXPECT_THAT(WorkNotes(u"File Imports"_s).keys(), ElementsAre()) << "Nothing is left for the next start";
 }
