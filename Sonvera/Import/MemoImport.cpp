@@ -155,13 +155,9 @@ public:
         : list(list)
         , m_progress(progress) {}
 
-    /// One large file after the other, which most disks do faster than several at once.
     bool copy(const Url &url, const Url &copy, KTNSProgress &ownProgress, Error *error) {
-        constexpr quint64 largeBytes = 1 << 20;
         const quint64 size = KT_sizeOfItemAtURL(url);
-        std::unique_lock lock(m_mutex, std::defer_lock);
-        if (size >= largeBytes)
-            lock.lock();
+        const auto turn = turnOf(size);
         const auto copying = [&](qint64 copied) {
             m_progress->setCurrentProgress(float(m_copiedBytes + quint64(copied)));
             ownProgress.setCurrentProgress(float(copied));
@@ -177,9 +173,39 @@ public:
         return isDone;
     }
 
+    /// One that was there before, and still is what the file is: a recorder's folder is dropped again and
+    /// again. A copy under another name is wanted.
+    Recording::Pointer knownMemoOf(const Url &url, const QString &name) {
+        const QString title = titleForFileName(name);
+        const auto goesOn = [this] { return !m_progress->isCanceled(); };
+        for (const auto &memo : list->recordingsForFile(MemoFile(url))) {
+            const bool hasName =
+                memo->title() == title || titleForFileName(memo->fileName()).startsWith(title);
+            if (!hasName || !m_former.contains(memo) || memo->containsSourceFileDescriptions())
+                continue;
+            const quint64 size = KT_sizeOfItemAtURL(url);
+            const auto turn = turnOf(size);
+            if (!haveSameContent(url, memo->currentURL(), goesOn) || memo->isBeingCut() || memo->isDeleted())
+                continue;
+            m_copiedBytes += size;
+            return memo;
+        }
+        return nullptr;
+    }
+
     const RecordingList::Pointer list;
 
 private:
+    /// One large file after the other, which most disks do faster than several at once.
+    std::unique_lock<std::mutex> turnOf(quint64 size) {
+        constexpr quint64 largeBytes = 1 << 20;
+        return size >= largeBytes ? std::unique_lock(m_mutex) : std::unique_lock<std::mutex>();
+    }
+
+    const QSet<Recording::Pointer> m_former = [this] {
+        const auto memos = list->arrayCopy();
+        return QSet(memos.begin(), memos.end());
+    }();
     const KTNSProgress::Pointer m_progress;
     std::mutex m_mutex;
     std::atomic<quint64> m_copiedBytes = 0;
@@ -247,6 +273,8 @@ Recording::Pointer importFile(
     if (result.isInTrash || (*isDamaged && !repair))
         return nullptr;
     const QString folder = inbox(), name = readableNameOf(given);
+    if (const auto known = *isDamaged ? nullptr : import.knownMemoOf(url, name))
+        return known;
     if (!FileManager::defaultManager().createFolder(folder, true, {}, error))
         return nullptr;
     const Url copy = Url::fromFilePath(folder, true)
@@ -310,6 +338,13 @@ QList<Url> filesIn(const QMimeData *data) {
     return files;
 }
 
+/// Forms in which phones and recorders keep them, and which no type calls sound.
+bool isOtherRecording(const QString &extension) {
+    static const QSet<QString> extensions{
+        u"3gp"_s, u"3gpp"_s, u"3ga"_s, u"awb"_s, u"dss"_s, u"ds2"_s, u"dvf"_s, u"msv"_s};
+    return extensions.contains(extension.toLower());
+}
+
 /// The sounds in a folder and below it. With those that can't be taken, and with what can't be looked into,
 /// so that the user is told of them.
 QList<Url> soundsBelow(const QByteArray &folder) {
@@ -338,13 +373,6 @@ QList<Url> soundsBelow(const QByteArray &folder) {
 /// record.
 QStringList openFolders(QList<Url> &files, QStringList &identifiers) {
     QStringList opened;
-/// Forms in which phones and recorders keep them, and which no type calls sound.
-bool isOtherRecording(const QString &extension) {
-    static const QSet<QString> extensions{
-        u"3gp"_s, u"3gpp"_s, u"3ga"_s, u"awb"_s, u"dss"_s, u"ds2"_s, u"dvf"_s, u"msv"_s};
-    return extensions.contains(extension.toLower());
-}
-
     for (qsizetype index = files.size() - 1; index >= 0; --index) {
         bool isFolder = false;
         KT_fileExistsAtURL(files[index], &isFolder);
@@ -458,7 +486,7 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
                 if (areDamaged)
                     importFileAt(index, repair.get());
                 PendingFiles::remove(identifiers[index]);
-                if (result.memo)
+                if (result.memo && !memos.contains(result.memo))
                     memos.append(result.memo);
                 else if (result.error && !progress->isCanceled())
                     failures.append({files[index].lastPathComponent(),

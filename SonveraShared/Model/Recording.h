@@ -644,6 +644,7 @@ private:
     /// Of the current URL. Null with an error, or without one when there is none.
     std::shared_ptr<const FileAccess> coordinate(bool isWriting, Error *error);
     /// What the sound itself tells. Also notes whether the file needs a repair.
+    bool joinCloudFile();
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const EditList &editList);
     void reloadAfterRepair();
     /// From the file, whatever was known.

@@ -47,6 +47,8 @@ public:
     Recording::Pointer recordingForFileName(const QString &fileName) const;
     Recording::Pointer recordingForUid(const QString &uid) const { return m_index.recordingForUid(uid); }
     Recording::Pointer recordingForURL(const Url &url) const;
+    /// Those whose files had this content, or the one that the file names.
+    QList<Recording::Pointer> recordingsForFile(const MemoFile &file) const;
     /// Whether a memo plays the file, apart from the one that lets go of it, if there is one.
     bool isFileUsed(const Url &url, const Recording *besides = nullptr) const;
 

@@ -183,17 +183,23 @@ void RecordingList::takeInFiles(const QList<Url> &urls) {
     importFiles(followRenames(urls));
 }
 
+QList<Recording::Pointer> RecordingList::recordingsForFile(const MemoFile &file) const {
+    if (file.uid.isEmpty())
+        return m_index.recordingsForFingerprint(file.fingerprint);
+    const auto recording = recordingForUid(file.uid);
+    return recording ? QList{recording} : QList<Recording::Pointer>();
+}
+
 QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
     QList<MemoFile> unknown;
     for (qsizetype index = 0; index < urls.size(); ++index) {
         const MemoFile file(urls[index]);
-        auto candidates = file.uid.isEmpty() ? m_index.recordingsForFingerprint(file.fingerprint)
-                                             : QList{recordingForUid(file.uid)};
+        auto candidates = recordingsForFile(file);
         // Of several equal files, each is its own memo's.
         std::stable_partition(candidates.begin(), candidates.end(),
-            [&](const auto &recording) { return recording && recording->fileNumber() == file.number; });
+            [&](const auto &recording) { return recording->fileNumber() == file.number; });
         const auto owner = std::find_if(candidates.begin(), candidates.end(),
-            [&](const auto &recording) { return recording && recording->wasOwnFile(file); });
+            [&](const auto &recording) { return recording->wasOwnFile(file); });
         const auto known = recordingForURL(file.url);
         const bool isRespelled = known && wasRespelled(known->currentURL(), file.url);
         if ((known && !isRespelled) || owner == candidates.end()) {

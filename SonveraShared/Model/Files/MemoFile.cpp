@@ -82,6 +82,24 @@ quint64 fingerprintOfFile(const Url &url) {
     return qFromLittleEndian<quint64>(hash.data()) | 1;
 }
 
+bool haveSameContent(const Url &one, const Url &other, const std::function<bool()> &goesOn) {
+    constexpr quint64 step = 1 << 20;
+    DiskFile first, second;
+    if (!first.open(one.path(), DiskFile::Mode::Reading) ||
+        !second.open(other.path(), DiskFile::Mode::Reading))
+        return false;
+    const auto size = first.size();
+    if (!size || second.size() != size)
+        return false;
+    for (quint64 place = 0; place < *size; place += step) {
+        const quint64 length = std::min(step, *size - place);
+        const QByteArray bytes = goesOn && !goesOn() ? QByteArray() : first.readAt(place, length);
+        if (bytes.isNull() || bytes != second.readAt(place, length))
+            return false;
+    }
+    return true;
+}
+
 MemoFile::MemoFile(const Url &url)
     : url(url)
     , uid(RecordingFile::recordingFileWithURL(url)

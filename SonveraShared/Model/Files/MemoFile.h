@@ -2,6 +2,8 @@
 
 #include "Platform/Kernel/Url.h"
 
+#include <functional>
+
 // What tells a memo's file. One that isn't there differs from one that can't be reached: a memo must not go
 // with a volume that isn't mounted.
 
@@ -12,6 +14,8 @@ quint64 numberOfFile(const Url &url);
 QByteArray stateOfFile(const Url &url);
 /// The same for files of the same content, of which only parts are read. 0 when it can't be read.
 quint64 fingerprintOfFile(const Url &url);
+/// To the last byte. False when one can't be read, or `goesOn` says so.
+bool haveSameContent(const Url &one, const Url &other, const std::function<bool()> &goesOn = {});
 /// By what a file is known that has another name now.
 struct MemoFile {
     /// Reads it.

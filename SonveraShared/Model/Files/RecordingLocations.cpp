@@ -2,6 +2,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Files/CloudContainer.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemPath.h"
@@ -81,6 +82,29 @@ bool Recording::makeRecordingUnubiquitous(Error *error) {
     return hold && moveToFolder(hold, false, error);
 }
 
+/// Takes the file of its name there for its own, if it's the same: another device that began with the same
+/// backup has brought it there.
+bool Recording::joinCloudFile() {
+    const Url own = localURL(), cloud = ubiquitousURL();
+    const auto list = recordingList();
+    const auto owner = list ? list->recordingForURL(cloud) : nullptr;
+    // A link may lead from one folder to the other.
+    if ((owner && owner.get() != this) || numberOfFile(own) == numberOfFile(cloud))
+        return false;
+    bool isJoined = false;
+    FileCoordinator coordinator(filePresenter());
+    const auto join = [&](const Url &from, const Url &to) {
+        DiskFile file;
+        isJoined = haveSameContent(from, to) && file.open(to.path(), DiskFile::Mode::Reading) &&
+                   file.sync() && FileManager::defaultManager().removeItem(from.path());
+        if (isJoined)
+            coordinator.itemMoved(from, to);
+    };
+    coordinator.writeBoth(
+        own, FileCoordinator::WritingForMoving, cloud, FileCoordinator::WritingForReplacing, join);
+    return isJoined;
+}
+
 bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error) {
     if (fileName().isEmpty())
         return false;
@@ -111,8 +135,11 @@ bool Recording::moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, 
         return container->setUbiquitous(isUbiquitous, from, to, &problem, filePresenter());
     };
     bool hasMoved = move();
-    if (!hasMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {
+    const bool isTaken = !hasMoved && problem.is(CocoaErrorDomain, CocoaError::FileWriteFileExists);
+    if (isTaken)
         setCurrentURLUbiquitous(!isUbiquitous);
+    hasMoved = hasMoved || (isTaken && isUbiquitous && joinCloudFile());
+    if (isTaken && !hasMoved) {
         const QString name = fileName();
         const auto other = MemoFolders::reserveUniqueFileName(
             Paths::pathExtension(name), Paths::deletingPathExtension(name));

@@ -250,6 +250,36 @@ TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
     EXPECT_THAT(alerts, ElementsAre());
 }
 
+TEST_F(MemoImportTest, AFolderDroppedAgainDoublesNothing) {
+    const QList<Url> files{file(u"one/Tide.m4a"_s), file(u"two/Tide.m4a"_s), file(u"two/Tide.wav"_s),
+        file(u"Gull.mp3"_s), file(u"Wave.aif"_s)};
+    const auto import = [&] {
+        titles([&](auto completion) { MemoImport::importFiles(list, files, completion); });
+        finishMemoWork();
+        return list->count();
+    };
+    ASSERT_EQ(import(), 5);
+    EXPECT_EQ(import(), 5);
+    const auto memo = [&](const QString &name) { return list->recordingForFileName(name); };
+    // What somebody has changed or thrown away is no longer what the file is.
+    memo(u"Gull.mp3"_s)->setTitle(u"Renamed"_s);
+    memo(u"Gull.mp3"_s)->commitSynchronously(true);
+    list->eraseAndRemoveRecording(memo(u"Wave.aiff"_s));
+    finishMemoWork();
+    EXPECT_EQ(import(), 6);
+    // A memo that plays a part of it keeps the rest in its file for a while.
+    const auto tide = memo(u"Tide 2.wav"_s) ? memo(u"Tide 2.wav"_s) : memo(u"Tide.wav"_s);
+    ASSERT_TRUE(tide);
+    tide->setSourceFileDescriptions({{.from = 0.1}});
+    EXPECT_EQ(import(), 7);
+    EXPECT_THAT(titles([&](auto completion) {
+        MemoImport::importFiles(list, {file(u"Copy of Tide.m4a"_s)}, completion);
+    }),
+        ElementsAre(u"Copy of Tide"_s));
+    EXPECT_EQ(list->count(), 8) << "a copy under another name is wanted";
+    EXPECT_TRUE(KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError());
+}
+
 TEST_F(MemoImportTest, NoFileWaitsForTheRepairOfAnother) {
     QByteArray content = FileManager::defaultManager().contentsOfFile(file(u"Whole.m4a"_s).path());
     content.replace("moov", "lost");

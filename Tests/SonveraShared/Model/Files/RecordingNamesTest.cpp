@@ -173,6 +173,26 @@ TEST_F(RecordingNamesTest, MovesIntoTheCloudAndBack) {
     EXPECT_TRUE(MemoFolders::ubiquitousReferenceURL().isNull());
 }
 
+TEST_F(RecordingNamesTest, IsTheSameInTheCloudAsOnAnotherDeviceWithItsBackup) {
+    const auto memo = this->memo(u"Memo"_s), other = this->memo(u"Other"_s);
+    const CloudForTest cloud;
+    ASSERT_TRUE(MemoFolders::claimCloudFolder());
+    for (const auto &one : {memo, other})
+        one->commitSynchronously(true);
+    const Url cloudFolder = MemoFolders::ubiquitousReferenceURL();
+    const auto place = [&](const QString &name) { return cloudFolder.appendingPathComponent(name); };
+    ASSERT_TRUE(QFile::copy(memo->currentURL().path(), place(u"Memo.m4a"_s).path()));
+    ASSERT_TRUE(QFile::copy(memo->currentURL().path(), place(u"Other.m4a"_s).path()));
+    Error error;
+    for (const auto &one : {memo, other})
+        ASSERT_TRUE(one->makeRecordingUbiquitous(&error)) << qPrintable(error.localizedDescription());
+    EXPECT_TRUE(filesIn(local).isEmpty());
+    EXPECT_TRUE(memo->isCurrentURLUbiquitous());
+    EXPECT_EQ(memo->currentURL(), place(u"Memo.m4a"_s));
+    EXPECT_EQ(filesIn(cloudFolder).size(), 3) << "what differs stands beside it";
+    EXPECT_NE(other->currentURL(), place(u"Other.m4a"_s));
+}
+
 TEST_F(RecordingNamesTest, StandsWhereItsFileIsWhoeverAsksDuringAMove) {
     const auto memo = this->memo(u"Memo"_s);
     const CloudForTest cloud;
