@@ -218,9 +218,16 @@ bool MemoReplacement::holdFile(Error *error) {
     // The ranges were chosen in the sound that was there.
     if (!isWholeMemo() && std::abs(m_memo->duration() - duration) > 0.1)
         return refuseChangedSound(error);
+    if (!m_options.useTrashcan)
+        return true;
+    // The file of an import that nobody has changed doesn't name its memo, and would seem to be a deleted one
+    // in the trash.
+    if (m_memo->fingerprint()) {
+        const std::lock_guard lock(m_memo->m_valuesLock);
+        m_memo->markChanged(Recording::File, RecordingFileMetadataKeyUID);
+    }
     // What the trash gives back should be what the user last saw.
-    if (m_options.useTrashcan)
-        m_memo->saveFile(m_hold);
+    m_memo->saveFile(m_hold);
     return true;
 }
 

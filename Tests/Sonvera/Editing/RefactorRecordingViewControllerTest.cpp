@@ -3,6 +3,7 @@
 #include "Tests/Sonvera/ScreenTest.h"
 
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Sonvera/Editing/ConversionCells.h"
@@ -349,6 +350,51 @@ TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
     const auto memo = tones(u"wav"_s), other = newMemo(u"Other"_s);
     open({memo});
     load(other, RecordingAudioManager::RecordingMode);
+TEST_F(RefactorRecordingTest, NobodyGetsWhatIsJustBeingCutOut) {
+    const auto memo = tones(u"wav"_s);
+    memo->setDate(Date(600'000'000));
+    open({memo});
+    select(2, 6, false);
+    MemoWork::fileOperationQueue()->suspend();
+    screen->convert(true);
+    open({memo});
+    screen->convert(false);
+    MemoWork::fileOperationQueue()->resume();
+    EXPECT_TRUE(wait([&] { return !memo->convertionProgress(); }));
+    EXPECT_EQ(list->count(), 1);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].message.contains(u"Something else is being done")) << qPrintable(alerts[0].message);
+    // Who transcribes it changes nothing.
+    const auto progress = KTNSProgress::progress();
+    memo->setTranscriptionProgress(progress);
+    open({memo});
+    select(0, 2, false);
+    finish(u"Create copy"_s);
+    progress->setProgressFinishedWithError();
+    ASSERT_EQ(list->count(), 2);
+    EXPECT_EQ(alerts.size(), 1);
+    for (const auto &one : list->arrayCopy())
+        EXPECT_EQ(one->date() == memo->date(), one == memo) << "a part is of today";
+}
+
+TEST_F(RefactorRecordingTest, AnImportIsAnEarlierVersionInTheTrashOnceItWasReplaced) {
+    const QTemporaryDir elsewhere;
+    const QString path = elsewhere.filePath(u"Walk.m4a"_s);
+    saveSound(path, tone({44100, 1}, 2, 300));
+    const auto memo = list->addRecordingFromURL(Url::fromFilePath(path, false));
+    finishWork();
+    ASSERT_TRUE(memo && memo->fingerprint());
+    open({memo});
+    choose(u"Format"_s, 0);
+    finish(u"Replace"_s);
+    EXPECT_EQ(memo->format(), u"wav"_s);
+    const Url trashed =
+        KTNSFileManagerTrash::defaultManager()->baseURL().appendingPathComponent(u"Walk.m4a"_s);
+    EXPECT_EQ(RecordingFile::recordingFileWithURL(trashed)->loadMetadataAndReturnError().value(
+                  RecordingFileMetadataKeyUID),
+        memo->uid());
+}
+
     ASSERT_TRUE(coordinator->start());
     screen->convert(true);
     advance(1);
