@@ -241,7 +241,6 @@ bool MemoReplacement::refuseChangedSound(Error *error) {
 bool MemoReplacement::copySources(Error *error) {
     // Another device may have deleted what somebody went on recording into: the memo is what is left.
     const QList<SoundPart> parts = isNewMemo() ? QList<SoundPart>() : m_memo->soundParts();
-    m_hasOwnVolumes = std::ranges::any_of(parts, [](const SoundPart &part) { return part.boost == 0; });
     const auto hasGone = [](const SoundPart &part) { return hasMemoFileGone(part.file); };
     if (std::ranges::any_of(parts, hasGone) && !std::ranges::all_of(parts, hasGone))
         m_options.canConvertPartially = true;
@@ -417,7 +416,8 @@ bool MemoReplacement::writeNotes(Error *error) {
     m_written.information.remove(Recording::sourceFileDescriptionsKey);
     if (m_movesNotes)
         m_written.information.insert(Recording::transcriptionTypeKey, notes.origin);
-    m_written.information.insert(boostBesideSound());
+    m_boost = boostBesideSound();
+    m_written.information.insert(m_boost);
     Error problem;
     m_memo->writeToFile(m_rendered, m_written, &problem);
     m_properties =
@@ -498,7 +498,7 @@ void MemoReplacement::takeFile() {
     if (m_movesNotes)
         moveNotes();
     QVariantMap news = m_properties;
-    news.insert(boostBesideSound());
+    news.insert(m_boost);
     m_memo->setRecordingInfoFromDictionary(news, true, true);
     Error problem;
     if (m_database && !m_memo->commitRow(&problem)) {
@@ -584,7 +584,23 @@ FileRemoval MemoReplacement::itself() const {
 }
 
 QVariantMap MemoReplacement::boostBesideSound() const {
-    return hasBoost(m_copies) || m_hasOwnVolumes
-               ? QVariantMap{{Recording::volumeKey, 0.0}, {Recording::volumeBoostPositionKey, 0.0}}
-               : QVariantMap();
+    if (isNewMemo())
+        return {};
+    double duration = 0, unboosted = 0;
+    for (const MemoPart &copy : m_copies) {
+        const double length = copy.range.length.value_or(m_memo->duration() - copy.range.from);
+        const double start =
+            copy.range.isNormalized ? double(copy.sound.framesWithoutBoost) / m_memo->sampleRate() : length;
+        if (start > 0)
+            unboosted = duration + std::min(start, length);
+        duration += length;
+    }
+    if (hasBoost(m_copies) || unboosted >= duration)
+        return {{Recording::volumeKey, 0.0}, {Recording::volumeBoostPositionKey, 0.0}};
+    const double sampleRate = RecordingFile::recordingFileWithURL(m_rendered)
+                                  ->loadAudioPropertiesAndReturnError()
+                                  .value(RecordingFileAudioPropertyKeySampleRate)
+                                  .toDouble();
+    const double rate = changesRate(m_options) ? m_options.playbackRate : 1;
+    return {{Recording::volumeBoostPositionKey, std::round(unboosted / rate * sampleRate)}};
 }

@@ -54,7 +54,8 @@ private:
     bool isNewMemo() const { return !m_options.recordingOwnsFiles; }
     bool isWholeMemo() const;
     FileRemoval itself() const;
-    /// The memo's boost, where the sound has it inside by now, or it was that of some takes alone.
+    /// The memo's boost, none where the sound has it inside by now. What others have added to, or an earlier
+    /// conversion has boosted, plays as loud as it is: the boost begins behind that.
     QVariantMap boostBesideSound() const;
 
     const Recording::Pointer m_memo;
@@ -64,8 +65,7 @@ private:
     MemoFileLock::Hold m_hold;
 
     QList<MemoPart> m_copies;
-    /// Whether takes were added to sound that plays as loud as it is.
-    bool m_hasOwnVolumes = false;
+    QVariantMap m_boost;
     /// Sources of which something is missing.
     QSet<Url> m_incomplete;
     ReservedFileName m_name;

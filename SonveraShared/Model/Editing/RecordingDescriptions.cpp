@@ -398,8 +398,9 @@ std::optional<QList<MemoPart>> effectiveRecordingDescriptionsForDescriptions(
         }
         double position = range.from;
         for (SoundPart &part : parts) {
-            part.boost = range.isNormalized ? part.boost.value_or(memo->volume()) : 0;
-            resolved.append({part, {memo, position, part.length}});
+            const double boost = part.boost.value_or(memo->volume());
+            part.boost = range.isNormalized ? boost : 0;
+            resolved.append({part, {memo, position, part.length, boost > 0}});
             position += part.length.value_or(0);
         }
     }

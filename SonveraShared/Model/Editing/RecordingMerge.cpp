@@ -7,7 +7,6 @@
 #include "SonveraShared/Model/Editing/RunningMerge.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
 Error cancelled() {
@@ -123,8 +122,8 @@ void Recording::showMergeFailure(
 void Recording::convertSourceFileDescriptionsToFileWithExtension(const QString &extension) {
     if (!containsSourceFileDescriptions())
         return;
-    const bool isBoosted = extension.toLower() != u"wav" && UserDefaults::isNormalizeVolumeFilterEnabled();
-    mergeRecordingDescriptions(recordingDescriptionsChangingPosition(0, 0, isBoosted),
+    // Playing evens out the volume. In the sound it would be for good, and once more with each take.
+    mergeRecordingDescriptions(recordingDescriptionsChangingPosition(0, 0, false),
         {.format = extension, .recordingOwnsFiles = true});
 }
 

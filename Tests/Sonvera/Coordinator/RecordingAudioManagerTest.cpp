@@ -970,6 +970,50 @@ TEST_F(RecordingAudioManagerTest, ATakeMakesNoSoundLouderThatCameFromElsewhere) 
     }
 }
 
+TEST_F(RecordingAudioManagerTest, RecordingMoreLeavesSoftSoundSoftInTheFile) {
+    UserDefaults::setNormalizeVolumeFilterEnabled(true);
+    const auto loudness = std::make_shared<double>(0);
+    devices->setGenerator([this, loudness, place = qint64(0)](
+                              float *samples, qint64 frames, qint64, AudioFormat format) mutable {
+        for (qint64 frame = 0; frame < frames; ++frame, ++place) {
+            const double turns = frequency * double(place) / format.sampleRate;
+            std::fill_n(samples + frame * format.channels, format.channels,
+                float(*loudness * std::sin(2 * std::numbers::pi * turns)));
+        }
+    });
+    const auto memo = newMemo(u"Memo"_s, u"m4a"_s);
+    const auto recordMore = [&](double tone, double level) {
+        *loudness = level;
+        load(memo, Mode::RecordingMode);
+        record(tone, 3);
+        coordinator->stop();
+        finishWork();
+        memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
+        finishWork();
+        ASSERT_FALSE(memo->containsSourceFileDescriptions());
+    };
+    recordMore(300, 0.02);
+    const double soft = memo->volume();
+    EXPECT_GT(soft, 0);
+    for (const auto &[tone, level] : {std::pair(500., 0.4), {700., 0.1}}) {
+        recordMore(tone, level);
+        const auto file = AudioFileReader::open(memo->currentURL().path());
+        ASSERT_TRUE(file);
+        const AudioBuffer sound = readAll(*file);
+        EXPECT_NEAR(strength(sound, 300, 44100, 44100), 0.02, 0.004);
+        EXPECT_NEAR(strength(sound, 500, 4 * 44100, 44100), 0.4, 0.04);
+        EXPECT_GT(memo->volume(), soft) << "playing evens it out";
+        EXPECT_EQ(memo->volumeBoostPosition(), 0);
+    }
+    // As earlier versions have left it.
+    memo->setVolume(0);
+    const double former = memo->duration();
+    recordMore(900, 0.1);
+    EXPECT_GT(memo->volume(), 0);
+    EXPECT_NEAR(double(memo->volumeBoostPosition()), former * 44100, 4410) << "what was boosted stays so";
+    UserDefaults::setNormalizeVolumeFilterEnabled(false);
+}
+
 TEST_F(RecordingAudioManagerTest, PlaysAMemoThatWaitsInAConversion) {
     const auto memo = newMemo(), other = newMemo();
     for (const auto &one : {other, memo}) {

@@ -800,13 +800,15 @@ TEST_F(RecordingMergeTest, AFailureAtAnyMomentCostsNothing) {
     int failures = 0;
     for (int n = 1; memo->containsSourceFileDescriptions(); n += 1 + n / 4, ++failures) {
         ASSERT_LT(n, 5000);
-        ASSERT_EQ(files(), before) << n;
+        ASSERT_THAT(files(), testing::IsSupersetOf(before)) << n;
         ASSERT_EQ(memo->sourceFileDescriptions(), segments) << n;
         const FailingFileWrites full(n);
         memo->convertSourceFileDescriptionsToFileWithExtension(u"m4a"_s);
         drain();
     }
     EXPECT_GT(failures, 10);
+    // Where the row can't be saved, either, both files stay until the next start.
+    EXPECT_LE(files().size(), 2);
     EXPECT_NEAR(memo->duration(), 2, 0.05);
 }
 
