@@ -296,6 +296,11 @@ void AdvancedMergeRecordingsViewController::merge() {
 }
 
 void AdvancedMergeRecordingsViewController::mergeAction() {
+    for (const auto &portion : std::as_const(m_portions))
+        if (const auto &recording = portion->recording; !portion->isEmpty() && recording->isBeingCut()) {
+            conversionFailure(recording->title(), localizedText("Convert-Busy")).present();
+            return;
+        }
     merge();
     disappear();
 }

@@ -11,6 +11,10 @@ constexpr double AtEnd = 0.1;
 /// Bookmarks, and the end that stands for the last one, are told in milliseconds.
 constexpr double Nothing = 0.001;
 constexpr double CompressionFactor = 10;
+
+bool isWhole(const QList<MemoRange> &used) {
+    return used.size() == 1 && used[0].from <= 0 && !used[0].length;
+}
 } // namespace
 
 Conversion::Part Conversion::partOf(const Recording &memo) const {
@@ -61,8 +65,7 @@ quint64 Conversion::size(const Recording &memo) const {
 
 bool Conversion::leavesAsItIs(const Recording::Pointer &memo) const {
     const QList<MemoRange> used = ranges(memo);
-    const bool isWhole = used.size() == 1 && used[0].from <= 0 && !used[0].length;
-    return isWhole && !memo->containsSourceFileDescriptions() && options.format == memo->format() &&
+    return isWhole(used) && !memo->containsSourceFileDescriptions() && options.format == memo->format() &&
            (options.sampleRate == 0 || options.sampleRate == memo->sampleRate()) &&
            (options.playbackRate == 0 || options.playbackRate == 1) &&
            !(used[0].isNormalized && memo->volume() > 0);
@@ -79,10 +82,16 @@ bool Conversion::replace(const Recording::Pointer &memo) const {
 
 Recording::Pointer Conversion::copy(const Recording::Pointer &memo, RecordingList &list) const {
     const QList<MemoRange> used = ranges(memo);
-    const auto copy =
-        used.isEmpty() ? nullptr
-                       : list.addRecordingMergingRecordingDescriptions(used, options, memo->title() + u'*');
-    if (copy)
-        copy->setTags(memo->tags());
+    if (used.isEmpty() || memo->isBeingCut())
+        return nullptr;
+    const auto copy = list.addRecordingMergingRecordingDescriptions(used, options, memo->title() + u'*');
+    if (!copy)
+        return nullptr;
+    copy->setTags(memo->tags());
+    // It may take the place of the memo, which a part of it doesn't.
+    if (isWhole(used)) {
+        copy->setDate(memo->date());
+        copy->setStar(memo->star());
+    }
     return copy;
 }

@@ -314,7 +314,7 @@ void RefactorRecordingViewController::convert(bool replaces) {
         // Who chooses all memos means those that aren't so yet.
         if (replaces && !single() && conversion.leavesAsItIs(memo))
             continue;
-        const bool isBusy = replaces && memo->hasWritePreventingProgress();
+        const bool isBusy = replaces ? memo->hasWritePreventingProgress() : memo->isBeingCut();
         const auto made = replaces || !list ? nullptr : conversion.copy(memo, *list);
         if (made)
             copy = made;

@@ -395,6 +395,9 @@ public:
     /// Whether its user has a merge, a cut or a conversion run, of which the program's end leaves nothing.
     /// Joining takes goes on at the next start.
     bool isBeingEdited() const { return m_isBeingEdited; }
+    /// Whether that gives it other sound, or another speed. Until then it has what its user takes for gone,
+    /// which nobody may get from it.
+    bool isBeingCut() const { return m_isBeingCut; }
     KTNSProgress::Pointer repairProgress() const { return progressIn(Repair); }
     bool hasReadPreventingProgress() const;
     bool hasWritePreventingProgress() const;
@@ -641,10 +644,10 @@ private:
     /// Inside its folder.
     bool renameFile(const MemoFileLock::Hold &hold, const QString &name, Error *error);
     bool moveToFolder(const MemoFileLock::Hold &hold, bool isUbiquitous, Error *error);
+    bool joinCloudFile();
     /// Of the current URL. Null with an error, or without one when there is none.
     std::shared_ptr<const FileAccess> coordinate(bool isWriting, Error *error);
     /// What the sound itself tells. Also notes whether the file needs a repair.
-    bool joinCloudFile();
     QVariantMap fileInfoDictionaryFromURL(const Url &url, const EditList &editList);
     void reloadAfterRepair();
     /// From the file, whatever was known.
@@ -725,7 +728,7 @@ private:
                       m_isRepairLater = false;
     /// Uptime; 0 when nothing would be lost.
     std::atomic<double> m_unsavedSince = 0;
-    std::atomic<bool> m_isMerging = false, m_isBeingEdited = false;
+    std::atomic<bool> m_isMerging = false, m_isBeingEdited = false, m_isBeingCut = false;
     /// A new one that a merge has yet to note: until then it isn't stored, so that the program's end leaves
     /// nothing of it.
     std::atomic<bool> m_isUnnoted = false;

@@ -17,6 +17,10 @@ bool leavesNothingOut(const QList<MemoRange> &ranges) {
     return ranges.size() == 1 && ranges[0].from <= 0 && !ranges[0].length;
 }
 
+bool soundsTheSame(const QList<MemoRange> &ranges, const RecordingMergeOptions &options) {
+    return leavesNothingOut(ranges) && (options.playbackRate == 0 || options.playbackRate == 1);
+}
+
 /// Whether takes become one file, and nothing else changes.
 bool joinsTakes(const QList<MemoRange> &ranges, const RecordingMergeOptions &options) {
     return options.recordingOwnsFiles && !options.useTrashcan && leavesNothingOut(ranges);
@@ -33,6 +37,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
     }
     m_isUnnoted = !options.recordingOwnsFiles;
     m_isBeingEdited = !joinsTakes(ranges, options);
+    m_isBeingCut = m_isBeingEdited && !soundsTheSame(ranges, options);
     const auto progress = KTNSProgress::progress();
     progress->setName(::format(localizedText(u"ConvertingMemo"_s), title()));
     progress->setCancelable(true);
@@ -51,7 +56,7 @@ KTNSProgress::Pointer Recording::mergeRecordingDescriptions(
         if (!error && self->m_isBeingEdited && !options.beginsAtOnce && !turn.emplace(progress).hasCome())
             error = Error::cocoa(CocoaError::UserCancelled);
         const bool isMerged = !error && MemoReplacement(self, ranges, options, progress).run(&error);
-        self->m_isMerging = self->m_isUnnoted = self->m_isBeingEdited = false;
+        self->m_isMerging = self->m_isUnnoted = self->m_isBeingEdited = self->m_isBeingCut = false;
         const bool isUnwanted = progress->isCanceled() || error.isCancelled();
         // At the end of the program, it may have come too late for the database. Whoever deletes the new
         // memo, too, wants neither.
@@ -112,8 +117,11 @@ void Recording::showMergeFailure(
             const auto list = self->recordingList();
             const auto next =
                 list ? list->addRecordingMergingRecordingDescriptions(ranges, again, self->title()) : nullptr;
-            if (next)
-                next->setTags(self->tags());
+            if (!next)
+                return;
+            next->setTags(self->tags());
+            next->setDate(self->date());
+            next->setStar(self->star());
         };
     }
     failures->add(title(), UserAlert::reasonOf(error), retry);

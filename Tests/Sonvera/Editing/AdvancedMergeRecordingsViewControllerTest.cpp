@@ -106,20 +106,27 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesWhatIsSeenBeforeConversi
     Recording::Pointer merged;
     {
         const ConversionTurn one(KTNSProgress::progress()), other(KTNSProgress::progress());
-        ASSERT_TRUE(first->mergeRecordingDescriptions(
-            {{first, 0, 1}}, {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true}));
+        const RecordingMergeOptions replacing{
+            .format = u"m4a"_s, .recordingOwnsFiles = true, .useTrashcan = true};
+        ASSERT_TRUE(first->mergeRecordingDescriptions({{first}}, replacing));
+        ASSERT_TRUE(second->mergeRecordingDescriptions({{second, 0, 1}}, replacing));
         show({first, second});
+        press(u"Merge"_s);
+        EXPECT_EQ(alerts.size(), 1) << "nobody gets what is being cut out";
+        EXPECT_EQ(list->count(), 2);
+        second->convertionProgress()->cancel();
+        ASSERT_TRUE(wait([&] { return !second->convertionProgress(); }));
         press(u"Merge"_s);
         const auto memos = list->arrayCopy();
         const auto found = std::ranges::find(memos, u"First + Second"_s, &Recording::title);
         ASSERT_NE(found, memos.end());
         merged = *found;
         EXPECT_TRUE(wait([&] { return !merged->convertionProgress(); }));
-        EXPECT_EQ(first->duration(), 2);
+        EXPECT_EQ(first->format(), u"wav"_s);
     }
     finishWork();
     expectSound(*merged, {{440, 2}, {880, 2}});
-    EXPECT_NEAR(first->duration(), 1, 0.01);
+    EXPECT_EQ(first->format(), u"m4a"_s);
 }
 
 TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestAsItWas) {

@@ -183,6 +183,9 @@ TEST_F(RefactorRecordingTest, SaysToWhichBookmarkAnEndHasGone) {
 TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
     const auto first = tones(u"wav"_s, u"First"_s), second = tones(u"wav"_s, u"Second"_s);
     first->setTags(u"sea"_s);
+    first->setStar(1);
+    for (const auto &memo : {first, second})
+        memo->setDate(Date(600'000'000));
     open({first, second});
     EXPECT_EQ(find<PortionCell>(), nullptr);
     press(u"Lower quality"_s);
@@ -195,6 +198,8 @@ TEST_F(RefactorRecordingTest, CopiesStandBesideTheirMemos) {
             all.begin(), all.end(), [&](const auto &one) { return one->title() == memo->title() + u'*'; });
         ASSERT_NE(copy, all.end());
         EXPECT_EQ((*copy)->tags(), memo->tags());
+        EXPECT_EQ((*copy)->star(), memo->star());
+        EXPECT_EQ((*copy)->date(), memo->date());
         EXPECT_EQ((*copy)->sampleRate(), 16000);
         expectSound(**copy, {{300, 2}, {500, 2}, {700, 2}, {900, 2}});
         EXPECT_EQ(notesIn(*copy), notesIn(memo));
@@ -345,11 +350,6 @@ TEST_F(RefactorRecordingTest, AMemoThatIsBeingWorkedOnStays) {
     progress->setProgressFinishedWithError();
 }
 
-TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
-    Screens screens(coordinator);
-    const auto memo = tones(u"wav"_s), other = newMemo(u"Other"_s);
-    open({memo});
-    load(other, RecordingAudioManager::RecordingMode);
 TEST_F(RefactorRecordingTest, NobodyGetsWhatIsJustBeingCutOut) {
     const auto memo = tones(u"wav"_s);
     memo->setDate(Date(600'000'000));
@@ -395,6 +395,11 @@ TEST_F(RefactorRecordingTest, AnImportIsAnEarlierVersionInTheTrashOnceItWasRepla
         memo->uid());
 }
 
+TEST_F(RefactorRecordingTest, LeavesARecordingAloneThatBeginsMeanwhile) {
+    Screens screens(coordinator);
+    const auto memo = tones(u"wav"_s), other = newMemo(u"Other"_s);
+    open({memo});
+    load(other, RecordingAudioManager::RecordingMode);
     ASSERT_TRUE(coordinator->start());
     screen->convert(true);
     advance(1);
