@@ -124,6 +124,7 @@ TEST(KilledProgram, DISABLED_CutsMemos) {
         memo->mergeRecordingDescriptions(memo->recordingDescriptionsRemovingPosition(second, 1, false),
             {.format = random() % 2 ? u"wav"_s : u"m4a"_s, .recordingOwnsFiles = true, .useTrashcan = true});
         finishMemoWork();
+        std::fputs("cut\n", stderr);
     }
 }
 
@@ -253,6 +254,9 @@ TEST(KilledProgram, KeepsNotesWithTheirSound) {
     for (int round = 0; round < rounds; ++round) {
         QProcess program;
         start(program, home, u"CutsMemos"_s);
+        // A busy machine may need long for the first one.
+        for (QByteArray told; round % 2 && !told.contains("cut") && program.waitForReadyRead(-1);)
+            told += program.readAllStandardError();
         program.waitForFinished(1000 + int(random() % 2000));
         ASSERT_EQ(program.state(), QProcess::Running) << program.readAllStandardOutput().constData();
         program.kill();
