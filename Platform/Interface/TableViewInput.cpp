@@ -342,7 +342,7 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         if (event->isAutoRepeat())
             return;
         if (const auto delegate = m_delegate.lock(); event->key() == Qt::Key_Space && delegate &&
-                                                     !m_isCurrentGuessed && contains(m_current) &&
+                                                     contains(m_current) &&
                                                      delegate->pressSpace(this, m_current))
             return;
         setShowsFocus(true);

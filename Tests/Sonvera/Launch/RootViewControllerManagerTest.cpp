@@ -356,6 +356,32 @@ TEST_F(RootViewControllerManagerTest, WhoTypesElsewhereGoesOnRecording) {
     RootScreens::setShared(nullptr);
 }
 
+TEST_F(RootViewControllerManagerTest, SpacePausesAfterAClickOnTheMemosPage) {
+    RootScreens::setShared(screens.get());
+    const auto memo = model.newMemo();
+    saveSound(memo->currentURL().path(), tone({44100, 1}, 60, 440));
+    screens->memosDidLoad();
+    settle();
+    for (const int width : {1200, 390}) {
+        SCOPED_TRACE(width);
+        resize(width);
+        screens->showMemoList();
+        settle();
+        const auto *list = window->findChild<TableView *>();
+        QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->rectForRow({0, 0}).center());
+        settle();
+        ASSERT_TRUE(model.wait([&] { return model.coordinator->isReadyToStart(); }));
+        model.coordinator->start();
+        ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+        click(u"Star"_s);
+        const bool hasStar = memo->star() != 0;
+        press(Qt::Key_Space);
+        EXPECT_FALSE(model.coordinator->isRunning());
+        EXPECT_EQ(memo->star() != 0, hasStar);
+    }
+    RootScreens::setShared(nullptr);
+}
+
 TEST_F(RootViewControllerManagerTest, MemosAreNamedTaggedAndDeletedInARow) {
     RootScreens::setShared(screens.get());
     UserDefaults::setAlwaysDeleteMemo(false);
