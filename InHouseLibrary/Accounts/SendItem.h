@@ -30,6 +30,9 @@ public:
         /// Under which an earlier run has sent what was in their place, where that was another name. It's
         /// removed.
         QString earlierName = {};
+        /// Another name that the item has got since an earlier run was at it. It's taken where none of the
+        /// files had arrived.
+        QString newName = {};
     };
 
     /// For the user, while it waits.

@@ -460,7 +460,7 @@ void SendRun::removeArrived() {
             store->removeItemAtURL(sent);
 }
 
-bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, Error *error) {
+bool SendRun::sendContents(qsizetype index, SendItem::Contents contents, Error *error) {
     SendItem &item = *m_request.items[index];
     const Progress &progress = m_progresses[index];
     m_arrived.clear();
@@ -480,6 +480,10 @@ bool SendRun::sendContents(qsizetype index, const SendItem::Contents &contents, 
             return false;
         if (!*isFree)
             continue;
+        if (!contents.newName.isEmpty() && !areThere.contains(true)) {
+            contents.name = std::exchange(contents.newName, {});
+            continue;
+        }
         item.willSend(itemName);
         QList<Step> steps;
         for (qsizetype i = 0; i < names.size(); ++i) {

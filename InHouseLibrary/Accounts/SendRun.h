@@ -54,7 +54,7 @@ private:
     SendItem::Contents contentsOf(qsizetype index, Error *error);
     /// Begins anew when the item has changed under way.
     bool sendItem(qsizetype index, Turn &turn);
-    bool sendContents(qsizetype index, const SendItem::Contents &contents, Error *error);
+    bool sendContents(qsizetype index, SendItem::Contents contents, Error *error);
     /// What of the present item this run has sent.
     void removeArrived();
     /// Also true when something else has the name by now.

@@ -43,13 +43,13 @@ bool mayPass(const Error &error) {
            error.is(CocoaErrorDomain, CocoaError::FileReadNoPermission);
 }
 
-/// Memos of one title are told apart by their files, as "Talk 2.m4a": the server may have another of them.
-QString nameOf(const QString &title, const Url &file) {
-    static const QRegularExpression number(u"^ [0-9]+$"_s);
+/// What tells a file from others of its title, as in "Talk 2", if anything does. Nothing when its name is
+/// that of another title.
+std::optional<QString> numberIn(const QString &name, const QString &title) {
+    static const QRegularExpression number(u"^( [0-9]+)?$"_s);
     const QString own = portableFileName(title);
-    const QString name = file.deletingPathExtension().lastPathComponent();
-    const QString rest = name.startsWith(own) ? name.mid(own.size()) : QString();
-    return number.match(rest).hasMatch() ? title + rest : title;
+    const bool isOfTitle = name.startsWith(own) && number.match(name.mid(own.size())).hasMatch();
+    return isOfTitle ? std::optional(name.mid(own.size())) : std::nullopt;
 }
 
 /// Files that go when they have been sent.
@@ -148,14 +148,17 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     if (!file)
         return {};
     m_sentState += Recording::stateOfSound(file);
-    QString name = nameOf(title, m_recording->currentURL());
+    // The server may have another memo of that title.
+    const QString ownFile = m_recording->currentURL().deletingPathExtension().lastPathComponent();
+    Contents contents{title + numberIn(ownFile, title).value_or(QString()), {{file}}, files};
     if (!m_pending.isInArchive) {
-        files->earlier = PendingSends::copyOf(m_pending);
+        contents.files[0].earlier = files->earlier = PendingSends::copyOf(m_pending);
         m_pending.copyName = file.lastPathComponent();
+        if (!m_pending.name.isEmpty() && !numberIn(m_pending.name, title))
+            contents.newName = contents.name;
         if (!m_pending.name.isEmpty())
-            name = m_pending.name;
+            contents.name = m_pending.name;
     }
-    Contents contents{name, {{file, {}, files->earlier}}, files};
     const QString ownName = portableFileName(title);
     const bool areSpare = !files->extras.isEmpty() && holdsNotesOf(file, *m_recording);
     for (const Url &extra : std::as_const(files->extras)) {

@@ -336,12 +336,14 @@ TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
     waitForEnd(memos);
     EXPECT_EQ(PendingSends::all().size(), 2);
     setServer(there);
+    memos[0]->setTitle(u"Named meanwhile"_s);
+    memos[0]->commitSynchronously(true);
     const QList<QByteArray> sounds = soundsOf(memos);
     MemoSending::resume(coordinator, nullptr);
     waitForEnd(memos);
     EXPECT_TRUE(PendingSends::all().isEmpty());
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded() && !memos[2]->downloaded());
-    EXPECT_TRUE(arrived(u"Evening.wav"_s) == sounds[0]);
+    EXPECT_TRUE(arrived(u"Named meanwhile.wav"_s) == sounds[0]);
     EXPECT_TRUE(arrived(u"Evening 2.wav"_s) == sounds[1]);
 }
 
