@@ -59,10 +59,8 @@ LifecycleMonitor::LifecycleMonitor()
 
     // Some desktops, and phones, tell only their own session that it's locked, and not the login manager.
     m_signals.push_back(listenToDBusSignal(QDBusConnection::sessionBus(), gnomeScreenSaver,
-        u"/org/gnome/ScreenSaver"_s, gnomeScreenSaver, u"ActiveChanged"_s, true, [this](bool isActive) {
-            m_isScreenSaved = isActive;
-            update();
-        }));
+        u"/org/gnome/ScreenSaver"_s, gnomeScreenSaver, u"ActiveChanged"_s, true,
+        [this](bool isActive) { followScreenSaver(isActive); }));
     const auto bus = QDBusConnection::systemBus();
     if (!bus.isConnected())
         return;
@@ -119,7 +117,7 @@ void LifecycleMonitor::update() {
     if (m_isQuitting)
         return;
     using State = AppLifecycle::State;
-    const bool isSeen = isAnyWindowVisible() && !m_isLocked && !m_isScreenSaved;
+    const bool isSeen = isAnyWindowVisible() && !m_isLocked && !m_isScreenLocked;
     AppLifecycle::shared()->setState(m_isSleeping ? State::Background
                                      : isSeen     ? State::Active
                                                   : State::Inactive);
@@ -141,6 +139,20 @@ void LifecycleMonitor::readLockedHint(const QString &path) {
             if (!monitor || !answer.isValid())
                 return;
             (*monitor)->m_isLocked = propertyValue(answer).toBool();
+            (*monitor)->update();
+        });
+}
+
+void LifecycleMonitor::followScreenSaver(bool isActive) {
+    // GNOME itself says so also where the screen only went dark; it tells the login manager of its lock.
+    const QString bus = u"org.freedesktop.DBus"_s;
+    callDBus(QDBusConnection::sessionBus(), bus, u"/org/freedesktop/DBus"_s, bus, u"NameHasOwner"_s,
+        {u"org.gnome.Shell.ScreenShield"_s},
+        [self = std::weak_ptr(m_self), isActive](const QVariant &isGnome) {
+            const auto monitor = self.lock();
+            if (!monitor)
+                return;
+            (*monitor)->m_isScreenLocked = isActive && !isGnome.toBool();
             (*monitor)->update();
         });
 }

@@ -22,13 +22,14 @@ private:
     void update();
     void followSession(const QString &path);
     void readLockedHint(const QString &path);
+    void followScreenSaver(bool isActive);
     void delaySleep();
     void prepareForSleep(bool isAboutToSleep);
     void keepScreenOn(bool on);
 
     bool m_isUpdateScheduled = false;
     bool m_isLocked = false;
-    bool m_isScreenSaved = false;
+    bool m_isScreenLocked = false;
     bool m_isSleeping = false;
     bool m_isQuitting = false;
     int m_sleepDelay = -1; // The descriptor whose end lets the machine sleep.

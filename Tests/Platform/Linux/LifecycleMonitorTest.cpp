@@ -36,6 +36,7 @@ public:
         m_bus.registerService(u"org.freedesktop.ScreenSaver"_s);
         m_bus.registerService(u"org.gnome.ScreenSaver"_s);
     }
+    void beGnome() { m_bus.registerService(u"org.gnome.Shell.ScreenShield"_s); }
     void send(
         const QString &path, const QString &interface, const QString &name, const QVariantList &arguments) {
         auto signal = QDBusMessage::createSignal(path, interface, name);
@@ -125,6 +126,14 @@ TEST(LifecycleMonitor, FollowsWindowsLockAndSleep) {
         change(false);
         EXPECT_TRUE(reaches(State::Active));
     }
+    // GNOME says so of a screen that is only dark.
+    desktop.beGnome();
+    lockPhone(true);
+    for (const bool isLocked : {true, false}) {
+        lock(isLocked);
+        EXPECT_TRUE(reaches(isLocked ? State::Inactive : State::Active));
+    }
+    lockPhone(false);
 
     // Sleep waits for the task that runs.
     const qint64 task = lifecycle->beginBackgroundTask(u"save"_s);
