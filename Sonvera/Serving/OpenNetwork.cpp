@@ -23,6 +23,7 @@ bool OpenNetwork::look() {
     m_nextLook = {};
     if (UserDefaults::isWebDAVServerRequiresAuthentication()) {
         m_monitor = nullptr;
+        m_hasAsked = true;
         UserDefaults::setWebDAVOpenNetwork({});
         return false;
     }
@@ -35,7 +36,9 @@ bool OpenNetwork::look() {
         return false;
     }
     const QString here = router.address.isNull() ? nowhere : router.address + u' ' + router.hardwareAddress;
-    if (UserDefaults::webDAVOpenNetwork().isEmpty())
+    // Whose password has been off since before that was noted may start without a network, and means the
+    // next.
+    if (UserDefaults::webDAVOpenNetwork().isEmpty() && (m_hasAsked || here != nowhere))
         UserDefaults::setWebDAVOpenNetwork(here);
     return here != nowhere && here == UserDefaults::webDAVOpenNetwork();
 }

@@ -21,6 +21,8 @@ private:
 
     const std::function<void()> m_hasMoved;
     bool m_isHere = false;
+    /// The password has been on since the start: whoever switches it off does so here and now.
+    bool m_hasAsked = false;
     std::unique_ptr<NetworkMonitor> m_monitor;
     Timer m_nextLook;
 };

@@ -32,6 +32,14 @@ TEST_F(OpenNetworkTest, TheLaptopIsOpenOnlyWhereItsUserWantsThat) {
     ASSERT_TRUE(run(u"ip link set lo up && ip link add wlan type veth peer name air && ip link set air up && "
                     "ip address add 192.168.7.2/24 dev wlan"_s));
     const QString home = u"02:00:00:00:00:01"_s, cafe = u"02:00:00:00:00:02"_s;
+    {
+        // The password has been off since an earlier version, and Wi-Fi comes after the start.
+        UserDefaults::setWebDAVServerRequiresAuthentication(false);
+        OpenNetwork updated([] {});
+        EXPECT_FALSE(updated.isHere());
+        moveTo(home);
+        EXPECT_TRUE(updated.isHere());
+    }
     UserDefaults::setWebDAVServerPreferedHTTPPort(0);
     UserDefaults::setWebDAVPassword(u"known"_s);
     const auto server = SVWebDAVRecordingServer::sharedServer();
