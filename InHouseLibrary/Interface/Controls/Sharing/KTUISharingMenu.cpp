@@ -65,13 +65,15 @@ Error copyBeside(const QString &from, const QString &folder) {
         const QString name =
             number == 1 ? info.fileName() : u"%1 %2%3"_s.arg(info.completeBaseName()).arg(number).arg(suffix);
         Error error;
-        if (files.copyItem(from, folder + '/' + name, &error, {}, true))
+        if (files.copyItem(from, folder + '/' + name, &error))
             return {};
         if (!error.is(CocoaErrorDomain, CocoaError::FileWriteFileExists))
             return error;
     }
 }
 
+/// Nothing shows that it goes on. So the system may bring the copies to a slow stick by itself: who quits
+/// meanwhile has them, too.
 void save(const QList<Url> &files, const QString &target, const std::shared_ptr<ViewController> &presenter,
     const Kept &kept) {
     DispatchQueue::global()->async([files, target, presenter = std::weak_ptr(presenter), kept] {
@@ -83,7 +85,7 @@ void save(const QList<Url> &files, const QString &target, const std::shared_ptr<
             }
         } else if (QFileInfo(target) != QFileInfo(files.first().path())) {
             // The dialog has asked about what stands there.
-            FileManager::defaultManager().copyItemReplacing(files.first().path(), target, &error, {}, true);
+            FileManager::defaultManager().copyItemReplacing(files.first().path(), target, &error);
         }
         if (error)
             MainLoop::shared().post([error, presenter] { showActivityFailure(error, presenter.lock()); });
