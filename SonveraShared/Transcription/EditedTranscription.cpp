@@ -58,6 +58,10 @@ public:
         m_endsInSpace = m_isApart;
         const SVTranscriptionSegment segment{start, end - start, text};
         if (isApart) {
+            // It takes the place of words from before a silence, too. Files keep times in their order.
+            while (!m_segments.isEmpty() && m_segments.last().substring.isEmpty() &&
+                   m_segments.last().timestamp > start)
+                m_segments.removeLast();
             m_last = m_segments.size();
             m_segments.append(segment);
             return;
@@ -174,7 +178,8 @@ private:
         if (isBlank(heading))
             return;
         const double place = m_edited.all().isEmpty() ? 0 : m_edited.all().last().timestamp;
-        m_edited.add(heading, place, place);
+        const double start = replacesWords() ? std::min(place, m_start) : place;
+        m_edited.add(heading, start, start);
         m_typed.remove(0, heading.size());
     }
 

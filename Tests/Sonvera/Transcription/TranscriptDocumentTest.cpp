@@ -105,6 +105,19 @@ TEST_F(TranscriptDocumentTest, WhatIsTypedSharesTheTimeOfWordsOrHasNone) {
     }
 }
 
+TEST_F(TranscriptDocumentTest, WhatReplacesWordsAroundASilenceStandsInTheOrderOfTime) {
+    const SVTranscription talk(
+        {{0, 4, u"Good morning everybody."_s}, {4, 20, u"The roof has to be repaired."_s}, {24, 5, {}},
+            {29, 4, u"It is raining in."_s}, {33, 4, u"See you next week."_s}});
+    QTextDocument document;
+    appendTranscription(document, talk);
+    type(document, u"The roof has to be repaired. It is raining in."_s, u"Hm."_s, true);
+    const auto segments = transcriptOf(document, talk).segments();
+    EXPECT_TRUE(std::ranges::is_sorted(segments, {}, &SVTranscriptionSegment::timestamp));
+    EXPECT_EQ(summary(SVTranscription(segments)),
+        u"0+4 Good morning everybody.|4+29 Hm.|33+4 See you next week."_s);
+}
+
 // The screen shows long speech in paragraphs of its own.
 TEST_F(TranscriptDocumentTest, LinesThatAreTypedAtAParagraphAreItsOwn) {
     QList<SVTranscriptionSegment> segments;
