@@ -10,7 +10,9 @@ SVTranscription transcriptionByReplacing(
     words.removeIf(isWithoutTimes);
     const auto lastWord = std::find_if(
         words.crbegin(), words.crend(), [](const auto &word) { return !word.substring.isEmpty(); });
-    const double wordsEnd = lastWord == words.crend() ? 0 : lastWord->timestamp + lastWord->duration;
+    // In files, each time is rounded.
+    constexpr double margin = 0.002;
+    const double wordsEnd = lastWord == words.crend() ? 0 : lastWord->timestamp + lastWord->duration - margin;
     for (SVTranscriptionSegment &text : typed) {
         // Notes below all words stay there, also when the last ones are replaced.
         const bool isBelow = wordsEnd > 0 && text.timestamp >= wordsEnd && text.timestamp > edit.position;
@@ -18,6 +20,10 @@ SVTranscription transcriptionByReplacing(
             text.timestamp < removedEnd && !isBelow
                 ? std::min(text.timestamp, edit.position)
                 : std::max(text.timestamp - edit.removedLength, edit.position) + edit.insertedLength;
+        // What is said later begins a line of its own.
+        if (text.timestamp >= wordsEnd && text.timestamp <= edit.position && !replacement.isEmpty() &&
+            !text.substring.endsWith(u'\n'))
+            text.substring += u'\n';
     }
     const SVTranscription former = SVTranscription(words)
                                        .transcriptionBySplittingAtTimestamp(edit.position)

@@ -224,11 +224,22 @@ SVTranscription withLineBegunIn(const SVTranscription &cut, const SVTranscriptio
     return SVTranscription(words);
 }
 
+/// What was typed above or below a memo's words has lines of its own, also beside another memo's.
+void endLineBefore(const QList<SVTranscriptionSegment> &next, QList<SVTranscriptionSegment> &former) {
+    const auto hasText = [](const auto &segment) { return !segment.substring.isEmpty(); };
+    const auto last = std::find_if(former.rbegin(), former.rend(), hasText);
+    const auto first = std::ranges::find_if(next, hasText);
+    if (last != former.rend() && (isWithoutTimes(*last) || isWithoutTimes(*first)) &&
+        !last->substring.endsWith(u'\n') && !first->substring.startsWith(u'\n'))
+        last->substring += u'\n';
+}
+
 SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackRate, Target target,
     qint64 *transcriptionType, NotesOfMemos &notes) {
     const auto texts = textsWithoutTimesIn(ranges, target, notes);
     const Cuts cuts(ranges);
     QList<SVTranscriptionSegment> joined;
+    Recording::Pointer former;
     qint64 origin = 0;
     double start = 0;
     for (qsizetype index = 0; index < ranges.size(); ++index) {
@@ -257,6 +268,8 @@ SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackR
             // Such a one only said how long the piece before is.
             if (!joined.isEmpty() && joined.last().substring.isEmpty())
                 joined.removeLast();
+            if (std::exchange(former, range.memo) != range.memo)
+                endLineBefore(piece.segments(), joined);
             joined += piece.transcriptionAddingToTimestamp(start).segments();
             origin |= notes.originOf(range.memo);
         }

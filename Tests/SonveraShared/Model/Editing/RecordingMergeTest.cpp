@@ -364,7 +364,7 @@ TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
         {"behind another one",
             later->recordingDescriptionsChangingPosition(7, 0, false) +
                 typed->recordingDescriptionsChangingPosition(3, 0, false),
-            u"last 1, typed text 3"_s},
+            u"last\n 1, typed text 3"_s},
         {"clip", typed->recordingDescriptionsChangingPosition(2, 4, false), {}},
         {"both halves",
             typed->recordingDescriptionsChangingPosition(0, 2, false) +
@@ -408,6 +408,30 @@ TEST(TypedText, StaysWholeAndOnceWhateverIsCut) {
     for (const auto &[edit, expected] : edits)
         EXPECT_EQ(textOf(transcriptionAfterEdits(later->transcription(), {edit})), expected) << edit.position;
     EXPECT_EQ(textOf(transcriptionAfterEdits(read->transcription(), {{0, 5, 5}})), u"typed text 0"_s);
+}
+
+TEST(TypedText, HasLinesOfItsOwnBesideWhatOthersSay) {
+    const SVTranscription meeting(
+        {{0, 0, u"Meeting\n"_s}, {0, 3, u"See you."_s}, {3, 0, u"\nTo do: call"_s}}),
+        talk({{1, 3, u"Good morning."_s}});
+    const auto first = make<Recording>(), second = make<Recording>();
+    first->setDuration(5);
+    first->setTranscription(meeting);
+    second->setDuration(5);
+    second->setTranscription(talk);
+    const auto merged = [](const QList<MemoRange> &ranges) {
+        return transcriptionForRecordingDescriptions(ranges, 0, nullptr).formattedString();
+    };
+    EXPECT_EQ(merged({{first}, {second}}), u"Meeting\nSee you.\nTo do: call\nGood morning."_s);
+    EXPECT_EQ(merged({{second}, {first}}), u"Good morning.\nMeeting\nSee you.\nTo do: call"_s);
+    EXPECT_EQ(merged({{second}, {second}}), u"Good morning. Good morning."_s);
+    // Words of what was recorded afterwards, or over the last ones.
+    EXPECT_EQ(transcriptionByReplacing(meeting, {5, 5, 5}, talk).formattedString(),
+        u"Meeting\nSee you.\nTo do: call\nGood morning."_s);
+    const double length = 0.2; // 0.1 + 0.2 is more than 0.3.
+    const SVTranscription read({{0.1, length, u"See you."_s}, {0.3, 0.001, u"\nTo do: call"_s}});
+    EXPECT_EQ(
+        transcriptionByReplacing(read, {0.1, 2, 2}, talk).formattedString(), u"Good morning.\nTo do: call"_s);
 }
 
 // When each word was said is estimated.
