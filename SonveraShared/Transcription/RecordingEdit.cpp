@@ -13,6 +13,7 @@ SVTranscription transcriptionByReplacing(
     // In files, each time is rounded.
     constexpr double margin = 0.002;
     const double wordsEnd = lastWord == words.crend() ? 0 : lastWord->timestamp + lastWord->duration - margin;
+    SVTranscriptionSegment *lastAbove = nullptr;
     for (SVTranscriptionSegment &text : typed) {
         // Notes below all words stay there, also when the last ones are replaced.
         const bool isBelow = wordsEnd > 0 && text.timestamp >= wordsEnd && text.timestamp > edit.position;
@@ -20,11 +21,12 @@ SVTranscription transcriptionByReplacing(
             text.timestamp < removedEnd && !isBelow
                 ? std::min(text.timestamp, edit.position)
                 : std::max(text.timestamp - edit.removedLength, edit.position) + edit.insertedLength;
-        // What is said later begins a line of its own.
-        if (text.timestamp >= wordsEnd && text.timestamp <= edit.position && !replacement.isEmpty() &&
-            !text.substring.endsWith(u'\n'))
-            text.substring += u'\n';
+        if (text.timestamp >= wordsEnd && text.timestamp <= edit.position)
+            lastAbove = &text;
     }
+    // What is said later begins a line of its own.
+    if (lastAbove && !replacement.isEmpty() && !lastAbove->substring.endsWith(u'\n'))
+        lastAbove->substring += u'\n';
     const SVTranscription former = SVTranscription(words)
                                        .transcriptionBySplittingAtTimestamp(edit.position)
                                        .transcriptionBySplittingAtTimestamp(removedEnd);

@@ -428,6 +428,10 @@ TEST(TypedText, HasLinesOfItsOwnBesideWhatOthersSay) {
     // Words of what was recorded afterwards, or over the last ones.
     EXPECT_EQ(transcriptionByReplacing(meeting, {5, 5, 5}, talk).formattedString(),
         u"Meeting\nSee you.\nTo do: call\nGood morning."_s);
+    // Files have long texts in pieces.
+    const SVTranscription typed({{0, 0.001, u"A long"_s}, {0.001, 0.001, u"text"_s}});
+    EXPECT_EQ(
+        transcriptionByReplacing(typed, {5, 5, 5}, talk).formattedString(), u"A long text\nGood morning."_s);
     const double length = 0.2; // 0.1 + 0.2 is more than 0.3.
     const SVTranscription read({{0.1, length, u"See you."_s}, {0.3, 0.001, u"\nTo do: call"_s}});
     EXPECT_EQ(
