@@ -63,7 +63,11 @@ IndexPaths TableView::indexPathsForSelectedRows() const {
 }
 
 IndexPath TableView::indexPathForSelectedRow() const {
-    return indexPathsForSelectedRows().value(0);
+    // Where thousands are being chosen, somebody asks after each of them.
+    IndexPath path = neighbour({0, -1}, 1);
+    while (contains(path) && !isRowSelected(path))
+        path = neighbour(path, 1);
+    return path;
 }
 
 void TableView::setHighlighted(const IndexPath &path) {

@@ -311,7 +311,7 @@ QWidget *TrashViewController::viewForFooter(TableView *, int section) {
 }
 
 void TrashViewController::updateButtons() {
-    const bool hasChecked = !tableView()->indexPathsForSelectedRows().isEmpty();
+    const bool hasChecked = tableView()->indexPathForSelectedRow().isValid();
     // The keyboard stays with what is left.
     const QWidget *focused = QApplication::focusWidget();
     if (!hasChecked && focused && (focused == m_restore->view() || focused == m_delete->view()))
