@@ -29,6 +29,8 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override {
         const bool isPress = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress;
         const auto *widget = isPress ? qobject_cast<QWidget *>(watched) : nullptr;
+        if (widget && event->type() == QEvent::MouseButtonPress)
+            m_screens->m_memos->hideFocus();
         const QWidget *detail = m_screens->m_detailNavigation->view();
         if (widget && (widget == detail || detail->isAncestorOf(widget))) {
             m_screens->m_hasChosen = true;

@@ -206,8 +206,6 @@ void MemoDetailsViewController::chooseRows() {
 void MemoDetailsViewController::viewDidLoad() {
     KTUITableViewWithDatePickerViewController::viewDidLoad();
     tableView()->setAccessibleName(localizedText("Detail-Memo"));
-    // A click leaves the keyboard in the list, at this memo.
-    tableView()->setFocusPolicy(Qt::TabFocus);
     m_settings =
         UserDefaults::follow({UserDefaults::isNormalizeVolumeFilterEnabled}, [this] { settingsDidChange(); });
 }

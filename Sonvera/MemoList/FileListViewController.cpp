@@ -291,6 +291,13 @@ void FileListViewController::focusList() {
         showsFocus(QApplication::focusWidget()) ? Qt::TabFocusReason : Qt::OtherFocusReason);
 }
 
+void FileListViewController::hideFocus() {
+    if (isSelecting() || !tableView()->hasFocus())
+        return;
+    tableView()->setShowsFocus(false);
+    goOnFromLoaded();
+}
+
 void FileListViewController::focusStart() {
     if (!elementsArray().isEmpty())
         return focusList();

@@ -25,6 +25,7 @@
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QMenu>
+#include <QTableView>
 
 namespace {
 class RootViewControllerManagerTest : public InterfaceTest {
@@ -438,6 +439,69 @@ TEST_F(RootViewControllerManagerTest, MemosAreNamedTaggedAndDeletedInARow) {
     EXPECT_TRUE(model.wait([&] { return model.list->isEmpty(); }));
     for (const auto &memo : memos)
         EXPECT_TRUE(model.wait([&] { return !QFile::exists(memo->currentURL().path()); }));
+    RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, AfterAClickSpaceIsForWhatPlays) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    for (const char *title : {"One", "Two", "Three"})
+        saveSound(model.newMemo(title)->currentURL().path(), tone({44100, 1}, 9, 440));
+    settle();
+    const auto *list = window->findChild<TableView *>();
+    auto *details = screens->detailViewController()->view()->findChild<TableView *>();
+    // As a mouse does: what lies on top gets it, and maybe the keyboard.
+    const auto clickAt = [&](const QWidget *view, const QPoint &place) {
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, view->mapTo(window.get(), place));
+        settle();
+    };
+    const auto clickRow = [&](const IndexPath &row) {
+        clickAt(details->viewport(), details->rectForRow(row).center());
+    };
+    constexpr IndexPath date{0, 2}, star{2, 0};
+    const std::pair<const char *, std::function<void()>> ways[] = {
+        {"from another row to the memo's page", [&] { clickRow(star); }},
+        {"from another row to the play bar",
+            [&] {
+                click(u"Forward 15 seconds"_s);
+                EXPECT_TRUE(list->hasFocus());
+            }},
+        {"from a button to the memo's page",
+            [&] {
+                for (auto *button : window->findChildren<Control *>())
+                    if (button->isVisible() && button->accessibleName() == u"Convert")
+                        button->setFocus(Qt::TabFocusReason);
+                clickRow(star);
+            }},
+        {"from a calendar to the memo's page",
+            [&] {
+                clickRow(date);
+                const auto *days = details->findChild<QTableView *>()->viewport();
+                clickAt(days, days->rect().center());
+                const auto chosen = model.coordinator->recording()->date();
+                clickAt(details->viewport(), {2, 2});
+                press(Qt::Key_Right);
+                EXPECT_EQ(model.coordinator->recording()->date(), chosen);
+            }},
+    };
+    for (const auto &[name, go] : ways) {
+        SCOPED_TRACE(name);
+        screens->focusStart();
+        press(Qt::Key_Home);
+        press(Qt::Key_Return);
+        settle();
+        // It may have been open before.
+        model.coordinator->pause();
+        const auto memo = model.coordinator->recording();
+        press(Qt::Key_Down);
+        go();
+        press(Qt::Key_Space);
+        EXPECT_EQ(model.coordinator->recording(), memo);
+        EXPECT_TRUE(model.coordinator->isRunningOrStarting());
+        EXPECT_FALSE(screens->rootViewController()->presentedViewController());
+        press(Qt::Key_Space);
+        EXPECT_FALSE(model.coordinator->isRunningOrStarting());
+    }
     RootScreens::setShared(nullptr);
 }
 
