@@ -123,6 +123,15 @@ void forgetOutdatedArchives(QList<PendingSends::Entry> &entries, const Recording
             entry.state.clear();
 }
 
+/// Who deletes a memo for good while its server is off may not start the program anew for weeks.
+void removeCopiesOfGoneMemos(const RecordingList::Pointer &list) {
+    findGoneMemos(list, [](const auto &isGone) {
+        for (const PendingSends::Entry &entry : PendingSends::all())
+            if (isGone(entry.memo))
+                PendingSends::removeKeptCopy(entry);
+    });
+}
+
 void refuseWithoutAccount(const PendingSends::Entry &entry, const Recording &memo,
     const std::shared_ptr<ViewController> &controller) {
     const auto failed = KTNSProgress::progress();
@@ -142,6 +151,8 @@ void MemoSending::resume(const RecordingAudioManager::Pointer &coordinator,
     // Else all memos would seem to have gone.
     if (!list->knowsItsRecordings())
         return;
+    if (!entries.isEmpty())
+        removeCopiesOfGoneMemos(list);
     putWaitingLast(entries, *list);
     forgetOutdatedArchives(entries, *list);
     // Each archive, and all that goes to one account, as it is.

@@ -45,6 +45,7 @@ bool PendingSends::write(const Entry &entry, Error *error) {
 
 void PendingSends::remove(const Entry &entry) {
     notes.remove(keyOf(entry));
+    removeKeptCopy(entry);
 }
 
 bool PendingSends::contains(const Entry &entry) {
@@ -80,6 +81,11 @@ void PendingSends::keepCopy(const QString &copyName) {
     std::error_code error;
     std::filesystem::create_hard_link(placeOfCopy(copyName, false).path().toStdString(),
         placeOfCopy(copyName, true).path().toStdString(), error);
+}
+
+void PendingSends::removeKeptCopy(const Entry &entry) {
+    if (!entry.isInArchive && !entry.copyName.isEmpty())
+        FileManager::defaultManager().removeItem(placeOfCopy(entry.copyName, true).path());
 }
 
 Url PendingSends::copyOf(const Entry &entry) {

@@ -40,6 +40,8 @@ QString archiveOf(const Entry &entry);
 
 /// Lets what was sent last outlive its transfer, until the next cleaning.
 void keepCopy(const QString &copyName);
+/// Not of an archive, which may have other memos.
+void removeKeptCopy(const Entry &entry);
 /// What an earlier run has sent, if it is still here.
 Url copyOf(const Entry &entry);
 /// This start's cleaning then leaves that copy alone.

@@ -347,6 +347,30 @@ TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
     EXPECT_TRUE(arrived(u"Evening 2.wav"_s) == sounds[1]);
 }
 
+TEST_F(MemoSendingTest, KeepsNoCopyOfWhatIsDeletedOrMarkedWhileItsServerIsOff) {
+    const QList<Recording::Pointer> memos{memoWithSound(u"Deleted"_s), memoWithSound(u"Marked"_s)};
+    setServer(u"127.0.0.1:1"_s);
+    for (const auto &memo : memos)
+        send({memo});
+    QStringList copies;
+    for (const auto &entry : PendingSends::all())
+        copies << PendingSends::copyOf(entry).path();
+    const auto areThere = [&] {
+        return std::ranges::count_if(
+            copies, [](const QString &copy) { return FileManager::defaultManager().fileExists(copy); });
+    };
+    ASSERT_EQ(areThere(), 2);
+    PendingSends::removeMemo(memos[1]->uid());
+    EXPECT_EQ(areThere(), 1);
+    list->eraseAndRemoveRecording(memos[0]);
+    finishWork();
+    MemoSending::resume(coordinator, nullptr);
+    RecordingList::listOperationQueue()->drain();
+    finishWork();
+    EXPECT_EQ(areThere(), 0);
+    PendingSends::removeMemo(memos[0]->uid());
+}
+
 TEST_F(MemoSendingTest, WaitsForTheStickThatItSendsTo) {
     const QTemporaryDir disks;
     const QString stick = disks.filePath(u"Stick"_s), drawer = disks.filePath(u"Drawer"_s);
