@@ -216,9 +216,8 @@ void AudioSessionManager::useArrivedInputSource() {
 
 void AudioSessionManager::setInputGain(float gain) {
     const Work work(*this);
-    if (gain == m_inputGain)
-        return;
     m_inputGain = gain;
+    // Another input may have had the same one.
     if (const QString uid = inputRouteUID(); !uid.isEmpty())
         m_inputsWithGain.insert(uid);
     applyInputGain();
