@@ -198,6 +198,8 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
         SCOPED_TRACE(name);
         happens();
         const auto count = list->count() + 1 + newMemos;
+        // The same sound would be the same memo.
+        saveSound(folder.filePath(u"Über 1.wav"_s), tone({44100, 1}, 20, 440 + 10 * double(count)));
         delegate->open(folder.path(), {u"sonvera:///create"_s, u"Über 1.wav"_s});
         ASSERT_TRUE(wait([&] { return list->count() == count; }));
         MainLoop::shared().runPending();
