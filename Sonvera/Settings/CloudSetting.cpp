@@ -100,6 +100,9 @@ void CloudSetting::didMove(bool intoCloud, const KTNSProgress &progress) {
         use(intoCloud);
         if (UserDefaults::isUseiCloud() != intoCloud)
             followChoice();
+        else if (intoCloud)
+            // For what other devices have there.
+            RecordingList::sharedRecordingList()->updateAndAddRecordingsForReferenceLocations();
         return;
     }
     setBack(!intoCloud);

@@ -75,8 +75,14 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
                 for (const auto &each : std::as_const(moved))
                     move(each, !ubiquitous, nullptr);
             };
+            // Where another device has brought a file of that name, the next scan joins them or has both.
+            // Here, that device could lose its own when all move back.
+            const auto isTaken = [&](const Recording &recording) {
+                return ubiquitous && KT_fileExistsAtURL(recording.ubiquitousURL());
+            };
             for (const auto &recording : recordings) {
-                if (recording->currentURL() && recording->isCurrentURLUbiquitous() != ubiquitous) {
+                if (recording->currentURL() && recording->isCurrentURLUbiquitous() != ubiquitous &&
+                    !isTaken(*recording)) {
                     Error error;
                     const bool hasMoved = move(recording, ubiquitous, &error);
                     // One that somebody is reading goes there with a later scan.

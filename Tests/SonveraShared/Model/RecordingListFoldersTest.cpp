@@ -1031,3 +1031,38 @@ TEST_F(RecordingListCloudTest, MovesAllMemosOrNone) {
     EXPECT_TRUE(list->isEmpty());
     EXPECT_TRUE(QFile::exists(inCloud(u"a.m4a"_s)) && QFile::exists(inCloud(u"b.m4a"_s)));
 }
+
+TEST_F(RecordingListCloudTest, TakesNothingFromOtherDevicesWhenItsMemosMoveBack) {
+    const auto cloud = make<RefusingCloud>(Url::fromFilePath(folder.filePath(u"cloud"_s), true));
+    CloudContainer::setShared(cloud);
+    list->setUseiCloud(false);
+    for (const QString &name : {u"a.m4a"_s, u"b.m4a"_s, u"c.m4a"_s})
+        put(local(name));
+    scan();
+    // Another device began with the same backup.
+    for (const auto &memo : list->arrayCopy()) {
+        ASSERT_TRUE(memo->commitSynchronously(true));
+        if (memo->fileName() != u"c.m4a")
+            ASSERT_TRUE(QFile::copy(local(memo->fileName()), inCloud(memo->fileName())));
+    }
+    const auto areInCloud = [&] {
+        return QFile::exists(inCloud(u"a.m4a"_s)) && QFile::exists(inCloud(u"b.m4a"_s));
+    };
+    const auto areHere = [&] { return QFile::exists(local(u"a.m4a"_s)) && QFile::exists(local(u"b.m4a"_s)); };
+    cloud->refused = u"c.m4a"_s;
+    auto progress = list->setRecordingsAreUbiquitous(true);
+    settle();
+    EXPECT_TRUE(progress->error());
+    EXPECT_TRUE(areInCloud());
+    EXPECT_TRUE(areHere());
+
+    cloud->refused.clear();
+    progress = list->setRecordingsAreUbiquitous(true);
+    settle();
+    EXPECT_TRUE(progress->isComplete());
+    list->setUseiCloud(true);
+    scan();
+    EXPECT_EQ(titles(), (QStringList{u"a"_s, u"b"_s, u"c"_s}));
+    EXPECT_TRUE(areInCloud());
+    EXPECT_FALSE(QFile::exists(local(u"a.m4a"_s)) || QFile::exists(local(u"b.m4a"_s)));
+}
