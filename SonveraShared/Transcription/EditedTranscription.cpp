@@ -152,7 +152,8 @@ private:
     bool replacesWords() const { return m_end > m_start; }
 
     bool isReplacedBehind(qsizetype index) const {
-        while (++index < m_segments.size())
+        // What was typed above a note isn't about the words below it.
+        while (++index < m_segments.size() && !isWithoutTimes(m_segments[index]))
             if (hasSpeech(index))
                 return m_parts[index].isEmpty();
         return false;

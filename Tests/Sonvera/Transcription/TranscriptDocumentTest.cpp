@@ -118,6 +118,17 @@ TEST_F(TranscriptDocumentTest, WhatReplacesWordsAroundASilenceStandsInTheOrderOf
         u"0+4 Good morning everybody.|4+29 Hm.|33+4 See you next week."_s);
 }
 
+TEST_F(TranscriptDocumentTest, WhatIsTypedAboveANoteStaysThere) {
+    const SVTranscription talk({{0, 4, u"Good morning everybody."_s}, {4, 0, u"\nBring cake.\n"_s},
+        {4, 4, u"The roof has to be repaired."_s}, {8, 4, u"See you next week."_s}});
+    QTextDocument document;
+    appendTranscription(document, talk);
+    type(document, u"everybody."_s, u"everybody. Hello Ben."_s, true);
+    type(document, u"The roof has to be repaired."_s, u"Hm."_s, true);
+    EXPECT_EQ(summary(transcriptOf(document, talk)),
+        u"0+4 Good morning everybody. Hello Ben.|4+0 \nBring cake.\n|4+4 Hm.|8+4 See you next week."_s);
+}
+
 // The screen shows long speech in paragraphs of its own.
 TEST_F(TranscriptDocumentTest, LinesThatAreTypedAtAParagraphAreItsOwn) {
     QList<SVTranscriptionSegment> segments;
