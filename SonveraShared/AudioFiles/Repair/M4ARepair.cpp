@@ -85,6 +85,21 @@ static void locateRootAtoms(M4AFile &file, quint64 offset) {
     }
 }
 
+// Where the movie atom behind the media lies, if only its own name and size are damaged. Free space may have
+// former ones, whose titles were cleared.
+static std::optional<quint64> findUnnamedMovie(M4AFile &file) {
+    quint64 offset = file.mdat.end();
+    for (AtomHeader header, first; readAtomHeader(file.stream, offset, &header) &&
+                                   readAtomHeader(file.stream, offset + AtomHeaderSize, &first);
+         offset += header.size) {
+        if (header.identifier != fourCharCode("free") && first.identifier == fourCharCode("mvhd"))
+            return offset;
+        if (header.size < AtomHeaderSize)
+            break;
+    }
+    return {};
+}
+
 // Afterwards the media data has its place and size, and the movie atom a place if there
 // is one for it.
 static bool repairRootAtoms(M4AFile &file, const RepairProgress &progress) {
@@ -137,6 +152,10 @@ static bool repairRootAtoms(M4AFile &file, const RepairProgress &progress) {
     }
     if (file.mdat.size >= AtomHeaderSize)
         locateRootAtoms(file, file.mdat.end());
+    if (const auto movie = file.moov.isFound() ? std::nullopt : findUnnamedMovie(file)) {
+        file.moov = {*movie, end - *movie};
+        return file.writeHeader(file.moov.offset, fourCharCode("moov"), file.moov.size);
+    }
     if (!file.moov.isFound() && file.mdat.offset >= file.ftypSize + AtomHeaderSize) {
         file.moov = {file.ftypSize, file.mdat.offset - file.ftypSize};
         AtomHeader first;
