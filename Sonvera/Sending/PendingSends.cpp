@@ -75,12 +75,13 @@ QString PendingSends::archiveOf(const Entry &entry) {
     return entry.copyName.startsWith(keptPrefix) ? entry.copyName.mid(keptPrefix.size()) : entry.copyName;
 }
 
-void PendingSends::keepCopy(const QString &copyName) {
+bool PendingSends::keepCopy(const QString &copyName) {
     if (copyName.isEmpty())
-        return;
+        return false;
     std::error_code error;
     std::filesystem::create_hard_link(placeOfCopy(copyName, false).path().toStdString(),
         placeOfCopy(copyName, true).path().toStdString(), error);
+    return !error;
 }
 
 void PendingSends::removeKeptCopy(const Entry &entry) {

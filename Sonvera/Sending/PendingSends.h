@@ -38,8 +38,8 @@ QList<Entry> all();
 /// What those have in common that go in one archive; null for others.
 QString archiveOf(const Entry &entry);
 
-/// Lets what was sent last outlive its transfer, until the next cleaning.
-void keepCopy(const QString &copyName);
+/// Lets what was sent last outlive its transfer, until the next cleaning. False if that changed nothing.
+bool keepCopy(const QString &copyName);
 /// Not of an archive, which may have other memos.
 void removeKeptCopy(const Entry &entry);
 /// What an earlier run has sent, if it is still here.

@@ -273,7 +273,9 @@ void SentMemo::didSend(bool hasArrived, const Error &error) {
     const bool isCutOff = AppLifecycle::shared()->state() >= AppLifecycle::State::Background;
     if (hasArrived || !(isCutOff || mayPass(error)) || !PendingSends::contains(m_pending))
         return PendingSends::remove(m_pending);
-    PendingSends::keepCopy(m_pending.copyName);
+    // Where the server refuses even to be looked at, willSend() hasn't noted it, and nobody would remove it.
+    if (PendingSends::keepCopy(m_pending.copyName))
+        note();
     // Each attempt sends the whole memo before it's refused.
     constexpr double secondsUntilServerIsAskedAgain = 1800;
     if (isBusyAccountServer(error) || error.is(UrlErrorDomain, UrlError::CannotParseResponse))

@@ -317,6 +317,8 @@ TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
             MainLoop::shared().advance(1800);
         }
         PendingSends::remove(PendingSends::all().first());
+        const QDir copies(KTNSURLSessionRestorationManager::temporaryFolderURL().path());
+        EXPECT_EQ(copies.entryList(QDir::Files), QStringList()) << "each attempt would leave one";
     }
 }
 
