@@ -62,6 +62,10 @@ public:
     }
     Retry retry() const override { return m_items.isEmpty() ? Retry::None : m_items.first()->retry(); }
     void didSend(bool hasArrived, const Error &error) override {
+        // Else, after a crash among these, the rest might be packed anew in place of all.
+        if (hasArrived)
+            for (const auto &item : std::as_const(m_items))
+                item->didArrive();
         for (const auto &item : std::as_const(m_items))
             item->didSend(hasArrived, error);
     }

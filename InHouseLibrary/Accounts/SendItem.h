@@ -68,6 +68,8 @@ public:
     /// Whether another file, which has the name of one of the item's on the server, differs from it in
     /// nothing that counts. Asked where some bytes differ.
     virtual bool isAsGood(const Url & /*file*/, const Url & /*other*/) const { return false; }
+    /// The archive that it went into is whole on the server. Comes to all in it before the first didSend().
+    virtual void didArrive() {}
     /// Once, at the end. True only if every file is whole on the server: never for a mail. Else the error
     /// says why.
     virtual void didSend(bool /*hasArrived*/, const Error & /*error*/) {}

@@ -116,7 +116,7 @@ void putWaitingLast(QList<PendingSends::Entry> &entries, const RecordingList &li
 void forgetOutdatedArchives(QList<PendingSends::Entry> &entries, const RecordingList &list) {
     QSet<QString> outdated;
     for (const PendingSends::Entry &entry : std::as_const(entries))
-        if (entry.isInArchive && !list.recordingForUid(entry.memo))
+        if (entry.isInArchive && !entry.hasArrived && !list.recordingForUid(entry.memo))
             outdated << PendingSends::archiveOf(entry);
     for (PendingSends::Entry &entry : entries)
         if (!entry.hasArrived && entry.isInArchive && outdated.contains(PendingSends::archiveOf(entry)))

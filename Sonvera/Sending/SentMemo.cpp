@@ -260,6 +260,14 @@ bool SentMemo::isAsGood(const Url &file, const Url &other) const {
     return areAlikeToListeners(file, other);
 }
 
+void SentMemo::didArrive() {
+    // The next start wouldn't know that some of it is missing there.
+    if (m_missing)
+        return PendingSends::remove(m_pending);
+    m_pending.hasArrived = true;
+    note();
+}
+
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_changes.clear();
     const auto way = std::exchange(m_way, nullptr);

@@ -33,6 +33,7 @@ public:
     bool isUnchanged() const override;
     bool isOutdated() const override { return m_isOutdated; }
     bool isAsGood(const Url &file, const Url &other) const override;
+    void didArrive() override;
     void didSend(bool hasArrived, const Error &error) override;
     Retry retry() const override { return m_retry; }
 
