@@ -268,9 +268,10 @@ void DetailViewController::finishRecording() {
     if (!isEditing())
         return;
     m_session->finish();
-    // After a click, keys act on the memo that is there now.
+    // Keys act on the memo that is there now. Without a list beside it, Play has the keyboard.
     if (auto *screens = RootScreens::shared();
-        screens && m_recording && !showsFocus(QApplication::focusWidget()))
+        screens && m_recording &&
+        (screens->presentationDoneInPopover() || !showsFocus(QApplication::focusWidget())))
         screens->focusRecording(Qt::MouseFocusReason);
     Accessibility::announce(localizedText("Detail-Ended"));
 }

@@ -357,6 +357,33 @@ TEST_F(RootViewControllerManagerTest, WhoTypesElsewhereGoesOnRecording) {
     RootScreens::setShared(nullptr);
 }
 
+TEST_F(RootViewControllerManagerTest, WhoEndsARecordingWithKeysNamesItWithTheNextOnes) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    model.newMemo(u"Old"_s);
+    const auto other = model.newMemo(u"Other"_s);
+    settle();
+    screens->focusStart();
+    press(Qt::Key_Down);
+    press(Qt::Key_Down);
+    screens->presentNewRecordingAndStartRecording(true);
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    const auto memo = model.coordinator->recording();
+    settle();
+    for (auto *widget : window->findChildren<Control *>())
+        if (widget->isVisible() && widget->accessibleName() == u"Done")
+            widget->setFocus(Qt::TabFocusReason);
+    press(Qt::Key_Return);
+    settle();
+    ASSERT_TRUE(model.wait([&] { return !memo->hasReadPreventingProgress(); }));
+    press(Qt::Key_F2);
+    type(u"New\n"_s);
+    settle();
+    EXPECT_EQ(memo->title(), u"New"_s);
+    EXPECT_EQ(other->title(), u"Other"_s);
+    RootScreens::setShared(nullptr);
+}
+
 TEST_F(RootViewControllerManagerTest, SpacePausesAfterAClickOnTheMemosPage) {
     RootScreens::setShared(screens.get());
     const auto memo = model.newMemo();
