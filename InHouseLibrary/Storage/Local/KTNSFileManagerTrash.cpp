@@ -14,7 +14,6 @@
 #include <cerrno>
 
 namespace {
-/// Of a new trash: others have theirs in their archive.
 constexpr double defaultExpirationTime = 30 * 24 * 60 * 60;
 constexpr double savingDelay = 5;
 
@@ -284,14 +283,15 @@ Url KTNSFileManagerTrash::urlForMovingItemIntoTrash(
     if (!isInFolder(url, folder)) {
         const QString ownName = url.lastPathComponent();
         Error reason;
-        // Another thread may take the name in between.
+        // Other threads may take the name in between, several times in a row.
+        constexpr int MostAttempts = 20;
         for (int attempt = 1;; ++attempt) {
             place = KT_uniqueFileURLWithName(
                 Paths::deletingPathExtension(ownName), Paths::pathExtension(ownName), folder);
             arrival.emplace(*this, place);
             if (files().moveItem(url.path(), place.path(), &reason))
                 break;
-            if (attempt == 3 || !reason.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {
+            if (attempt == MostAttempts || !reason.is(CocoaErrorDomain, CocoaError::FileWriteFileExists)) {
                 fail(error, reason);
                 return {};
             }
