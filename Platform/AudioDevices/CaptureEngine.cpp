@@ -343,15 +343,12 @@ bool CaptureEngine::openMonitor(Error *error) {
     const AudioFormat format = m_run->format();
     auto ring = std::make_shared<SampleRing>(format, qint64(format.sampleRate * MonitorSeconds));
     m_outputUid = uidOf(m_session->currentRoute().outputs);
-    // With larger pieces, the output would run empty at first.
-    m_run->setPrompt(true);
     // Whoever can't hear the input any more still records.
     m_monitor =
         m_session->open({Direction::Output, ring, [this](const Error &) { closeMonitor(); }, true}, error);
-    if (!m_monitor) {
-        m_run->setPrompt(false);
+    if (!m_monitor)
         return false;
-    }
+    m_run->setPrompt(true);
     const std::lock_guard lock(m_sinks->mutex);
     m_sinks->monitor = std::move(ring);
     return true;
