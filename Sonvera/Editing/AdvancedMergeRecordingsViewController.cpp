@@ -313,12 +313,7 @@ void AdvancedMergeRecordingsViewController::cancelAction() {
 bool AdvancedMergeRecordingsViewController::mayLeave() {
     if (!m_isChanged)
         return true;
-    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
-        localizedText("Merge-Discard"), {}, KTUIAlertControllerManager::Style::Alert);
-    question->addActionWithTitle(localizedText("Bookmark-Discard"), AlertAction::Style::Destructive,
-        whileAlive(this, &AdvancedMergeRecordingsViewController::cancelAction));
-    question->addCancelActionWithTitle();
-    question->presentFromViewController(sharedFrom(this));
+    askBeforeCancelling(sharedFrom(this), &AdvancedMergeRecordingsViewController::cancelAction);
     return false;
 }
 

@@ -52,7 +52,7 @@ RefactorRecordingViewController::Pointer RefactorRecordingViewController::presen
     const auto screen =
         make<RefactorRecordingViewController>(recordings, coordinator, isPlaybackRateAdjustable);
     const QSize size(SheetWidth, Theme::NavigationBarHeight + screen->tableView()->contentHeight());
-    const auto sheet = sheetAround(screen, size, &RefactorRecordingViewController::cancelAction);
+    const auto sheet = sheetAround(screen, size, &RefactorRecordingViewController::leave);
     sheet->presentation()->setShouldEnd([weak = std::weak_ptr(screen)] {
         if (const auto screen = weak.lock())
             screen->doneAction();
@@ -276,6 +276,14 @@ void RefactorRecordingViewController::showEstimates() {
     const bool leavesSound = !conversion.ranges(memo).isEmpty();
     m_doneItem->setEnabled(leavesSound);
     m_portion->playButton()->setEnabled(leavesSound);
+}
+
+void RefactorRecordingViewController::leave() {
+    const auto *portion = m_portion ? m_portion->portionSlider() : nullptr;
+    if (portion && (portion->leftValue() > 0 || portion->rightValue() < portion->maximumValue()))
+        askBeforeCancelling(sharedFrom(this), &RefactorRecordingViewController::cancelAction);
+    else
+        cancelAction();
 }
 
 // Converting

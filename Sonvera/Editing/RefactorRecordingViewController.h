@@ -37,6 +37,8 @@ public:
     bool isCompressSelected() const;
     void setCompressSelected(bool isSelected);
     void cancelAction() { disappear(); }
+    /// As the Escape key does: a part that was chosen isn't thrown away unasked.
+    void leave();
     /// Called when the work begins, not when the user cancels.
     void setDoneHandler(std::function<void()> handler) { m_doneHandler = std::move(handler); }
     /// Asks what the new sound is for.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 
@@ -11,4 +13,15 @@ std::shared_ptr<NavigationController> sheetAround(
     sheet->setPreferredContentSize(size);
     sheet->presentation()->setEscape(whileAlive(screen.get(), cancel));
     return sheet;
+}
+
+/// Cancels a screen with changes only if the user agrees.
+template <typename Screen>
+void askBeforeCancelling(const std::shared_ptr<Screen> &screen, void (Screen::*cancel)()) {
+    const auto question = KTUIAlertControllerManager::alertControllerWithTitle(
+        localizedText("DiscardChanges"), {}, KTUIAlertControllerManager::Style::Alert);
+    question->addActionWithTitle(
+        localizedText("Bookmark-Discard"), AlertAction::Style::Destructive, whileAlive(screen.get(), cancel));
+    question->addCancelActionWithTitle();
+    question->presentFromViewController(screen);
 }

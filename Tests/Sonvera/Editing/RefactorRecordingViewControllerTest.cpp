@@ -311,9 +311,22 @@ TEST_F(RefactorRecordingTest, EscapeCancelsAndAPressBesideAsks) {
     settle();
     EXPECT_NE(control(u"Create copy"_s), nullptr);
     press(u"Cancel"_s);
-    ASSERT_NE(root->presentedViewController(), nullptr);
-    QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape);
-    settle();
+    const auto escape = [&] {
+        ASSERT_NE(root->presentedViewController(), nullptr);
+        QTest::keyClick(hands.window->focusWidget(), Qt::Key_Escape);
+        settle();
+    };
+    escape();
+    EXPECT_EQ(root->presentedViewController(), nullptr);
+
+    // Finding the part may have taken a while.
+    open({list->recordingAtIndex(0)});
+    select(2, 6, false);
+    escape();
+    press(u"Cancel"_s);
+    EXPECT_EQ(screen->conversion().part->start, 2);
+    escape();
+    press(u"Discard"_s);
     EXPECT_EQ(root->presentedViewController(), nullptr);
     EXPECT_EQ(list->count(), 1);
 }
