@@ -277,6 +277,8 @@ bool FileListViewController::pressKey(const QKeyEvent &event) {
         selectAllAction();
     } else if (isSelecting() && event.key() == Qt::Key_Escape) {
         setSelecting(false, true);
+    } else if (m_search->isActive() && event.key() == Qt::Key_Escape) {
+        m_search->setText({});
     } else if (isSelecting() && event.key() == Qt::Key_Delete && selectionCount() > 0) {
         deleteRecordings(selectedElementsArray());
     } else {

@@ -648,6 +648,11 @@ TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
         screens->calls.clear();
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
         EXPECT_EQ(screens->calls, QStringList{u"show Talk"_s});
+        // Back from there.
+        screen->tableView()->setFocus(Qt::TabFocusReason);
+        QTest::keyClick(screen->tableView(), Qt::Key_Escape);
+        EXPECT_EQ(titles().size(), 2);
+        EXPECT_TRUE(screen->tableView()->hasFocus());
     }
 }
 
