@@ -190,15 +190,18 @@ void BookmarksViewController::accessoryTapped(TableView *, const IndexPath &path
 }
 
 void BookmarksViewController::renameRow(TableView *, const IndexPath &path) {
-    open(objectForRow<Bookmark>(path), true);
+    // Who types on at once means the text, though it's still on its way.
+    open(objectForRow<Bookmark>(path), true)->focusText();
 }
 
-void BookmarksViewController::open(const Bookmark::Pointer &bookmark, bool beginsWithEditing) {
+std::shared_ptr<BookmarkEditingViewController> BookmarksViewController::open(
+    const Bookmark::Pointer &bookmark, bool beginsWithEditing) {
     m_editedUid = bookmark->uid();
     const auto editor = make<BookmarkEditingViewController>(m_bookmarks, bookmark, m_coordinator->duration());
     if (beginsWithEditing)
         editor->beginWithEditing();
     navigationController()->push(editor);
+    return editor;
 }
 
 void BookmarksViewController::commitEditing(TableView *, EditingStyle, const IndexPath &path) {

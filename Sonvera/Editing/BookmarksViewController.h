@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUIObservingTableView.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 
+class BookmarkEditingViewController;
 class KTUILabel;
 
 /// The bookmarks of the memo that the coordinator has loaded. The one that playing has reached is selected;
@@ -32,7 +33,8 @@ private:
     /// The loaded memo's list.
     void showBookmarks();
     void highlightCurrentBookmark(bool animated);
-    void open(const Bookmark::Pointer &bookmark, bool beginsWithEditing);
+    std::shared_ptr<BookmarkEditingViewController> open(
+        const Bookmark::Pointer &bookmark, bool beginsWithEditing);
     void showThumbnail(const Bookmark::Pointer &bookmark);
     void importAction();
 

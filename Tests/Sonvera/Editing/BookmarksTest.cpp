@@ -73,10 +73,11 @@ TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
     QTest::keyClick(screen->tableView(), Qt::Key_Return);
     EXPECT_EQ(coordinator->position(), 5) << "so is the keyboard";
     QTest::keyClick(screen->tableView(), Qt::Key_F2);
+    QTest::keyClicks(QApplication::focusWidget(), "!");
     settle();
     QTest::keyClicks(QApplication::focusWidget(), "!");
     press("Done");
-    EXPECT_EQ(linesOf(memo), QStringList("0:05 one!"));
+    EXPECT_EQ(linesOf(memo), QStringList("0:05 one!!"));
     // After a press, it's there.
     for (const double position : {6, 7})
         memo->bookmarks()->addBookmarkAtPosition(position);
@@ -87,7 +88,7 @@ TEST_F(BookmarksTest, AnEmptyOneOpensForTyping) {
         QTest::keyClick(table, Qt::Key_Delete);
         settle();
     }
-    EXPECT_EQ(linesOf(memo), QStringList({"0:05 one!", "0:06"}));
+    EXPECT_EQ(linesOf(memo), QStringList({"0:05 one!!", "0:06"}));
 }
 
 TEST_F(BookmarksTest, TheDeleteKeyAsksWhereSomethingWouldBeLost) {
