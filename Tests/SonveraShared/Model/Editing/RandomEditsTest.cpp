@@ -284,7 +284,12 @@ protected:
             // One more fills the time before the first.
             const auto bookmarks = memo->bookmarks()->bookmarks();
             const bool isLater = !bookmarks.isEmpty() && bookmarks[0]->position() > 0;
-            EXPECT_EQ(told[u"chapters"_s].toArray().size(), bookmarks.size() + isLater);
+            const qsizetype all = bookmarks.size() + isLater, chapters = told[u"chapters"_s].toArray().size();
+            // Nothing plays behind those at the very end, and rounding decides whether they are told.
+            const auto last = std::ranges::count_if(bookmarks,
+                [&](const auto &bookmark) { return bookmark->position() > memo->duration() - 0.01; });
+            EXPECT_LE(chapters, all);
+            EXPECT_GE(chapters, all - last);
             // Before the first one is saved, the file's name is the title.
             if (const QJsonObject tags = format[u"tags"_s].toObject(); tags.contains(u"title"_s))
                 EXPECT_EQ(tags[u"title"_s].toString(), memo->title());
