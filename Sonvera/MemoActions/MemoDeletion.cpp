@@ -7,7 +7,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Navigation/RootScreens.h"
-#include "Sonvera/Sending/PendingSends.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 namespace {
@@ -21,12 +21,9 @@ void tellFailure(const RecordingList::Remaining &remaining) {
 
 /// Its server may be switched off until tomorrow.
 bool isAnyToBeSent(const QList<Recording::Pointer> &recordings) {
-    QSet<QString> waiting;
-    for (const PendingSends::Entry &entry : PendingSends::all())
-        if (!entry.hasArrived)
-            waiting << entry.memo;
-    return std::ranges::any_of(recordings,
-        [&](const auto &memo) { return memo->uploadProgress() || waiting.contains(memo->uid()); });
+    return std::ranges::any_of(recordings, [awaited = PendingSends::awaitedMemos()](const auto &memo) {
+        return memo->uploadProgress() || awaited.contains(memo->uid());
+    });
 }
 
 void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Pointer &coordinator,

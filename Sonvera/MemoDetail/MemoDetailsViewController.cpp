@@ -16,9 +16,9 @@
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/PlayBar/BookmarkScreens.h"
-#include "Sonvera/Sending/PendingSends.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 

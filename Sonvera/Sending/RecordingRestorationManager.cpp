@@ -1,6 +1,6 @@
 #include "Sonvera/Sending/RecordingRestorationManager.h"
 
-#include "Sonvera/Sending/PendingSends.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 
 void RecordingRestorationManager::registerForList(const RecordingList::Pointer &list) {
     setFactory([list] { return make<RecordingRestorationManager>(list); });

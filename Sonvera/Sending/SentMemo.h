@@ -3,7 +3,7 @@
 #include "InHouseLibrary/Accounts/SendItem.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
-#include "Sonvera/Sending/PendingSends.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 
 #include <limits>
 

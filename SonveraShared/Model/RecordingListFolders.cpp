@@ -14,6 +14,7 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -266,10 +267,12 @@ void RecordingList::removeSentRecordings() {
         return;
     // A clock that is far ahead at one start must cost no memo.
     const Date now = KTNSFileManagerTrash::defaultManager()->recentList()->dateForExpiration();
-    const auto isBusy = [](const Recording::Pointer &recording) {
+    // It may have gone to one server, while another one is off.
+    const auto isBusy = [awaited = PendingSends::awaitedMemos()](const Recording::Pointer &recording) {
         const auto reminder = recording->reminderDate();
         return recording->isOpen() || recording->totalProgress() || recording->uploadProgress() ||
-               (reminder && reminder->secondsSinceNow() > 0) || recording->isReminderActive();
+               (reminder && reminder->secondsSinceNow() > 0) || recording->isReminderActive() ||
+               awaited.contains(recording->uid());
     };
     QList<Recording::Pointer> sent;
     for (const auto &recording : m_index.recordings()) {

@@ -15,6 +15,7 @@
 #include "SonveraShared/Model/Files/MemoExtras.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -653,6 +654,10 @@ TEST_F(RecordingListFoldersTest, DeletesSentMemosAfterTheirTimeIfNothingHasComeT
         {u"open"_s, false, [](const auto &memo) { memo->setOpen(true); }},
         {u"to remind of"_s, false,
             [](const auto &memo) { memo->setReminderDate(Date::now().addingSeconds(1000)); }},
+        {u"awaited elsewhere"_s, false,
+            [](const auto &memo) {
+                PendingSends::write({.memo = memo->uid(), .destination = u"Another server"_s});
+            }},
         {u"other sound"_s, false,
             [](const auto &memo) {
                 saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 880));

@@ -4,6 +4,7 @@
 #include "Platform/Kernel/Url.h"
 
 #include <QList>
+#include <QSet>
 
 /// Which memos are on their way to storage accounts, on record until their end: what the program's end has
 /// cut off or a server that was away is sent later. From any thread.
@@ -34,6 +35,8 @@ bool contains(const Entry &entry);
 void removeMemo(const QString &memo);
 /// In the order in which they were begun.
 QList<Entry> all();
+/// The memos that some destination still waits for.
+QSet<QString> awaitedMemos();
 
 /// What those have in common that go in one archive; null for others.
 QString archiveOf(const Entry &entry);

@@ -1,4 +1,4 @@
-#include "Sonvera/Sending/PendingSends.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
@@ -67,6 +67,14 @@ QList<PendingSends::Entry> PendingSends::all() {
             values[stateKey].toByteArray(), values[arrivedKey].toBool(), reasonFrom(values[toldKey])};
     }
     return entries;
+}
+
+QSet<QString> PendingSends::awaitedMemos() {
+    QSet<QString> memos;
+    for (const Entry &entry : all())
+        if (!entry.hasArrived)
+            memos << entry.memo;
+    return memos;
 }
 
 QString PendingSends::archiveOf(const Entry &entry) {
