@@ -1,6 +1,9 @@
 #include "SonveraShared/Transcription/SpokenPart.h"
 
+#include "SonveraShared/Transcription/SVTranscription.h"
+
 #include <QList>
+#include <QRegularExpression>
 
 #include <algorithm>
 #include <utility>
@@ -26,8 +29,10 @@ Piece longestCommonPiece(QStringView text, QStringView said, Occurrence occurren
     return longest;
 }
 
-/// Whether a piece belongs to the one found before. Any two texts have some letters in common.
-bool isNear(const Piece &piece, qsizetype typedBetween, qsizetype lostBetween) {
+/// Whether a piece belongs to the one found before. Any two texts have some letters in common. Who speaks
+/// next may stand between them.
+bool isNear(const Piece &piece, QStringView textBetween, qsizetype lostBetween) {
+    const qsizetype typedBetween = textBetween.toString().remove(unspokenText()).size();
     return piece.length > std::max<qsizetype>(std::abs(typedBetween - lostBetween), 1);
 }
 } // namespace
@@ -45,7 +50,8 @@ SpokenPart spokenPartOf(QStringView text, QStringView said, Occurrence occurrenc
     qsizetype saidStart = longest.inSaid, saidEnd = saidStart + longest.length;
     while (true) {
         const Piece piece = longestCommonPiece(text.first(start), said.first(saidStart), Occurrence::Last);
-        if (!isNear(piece, start - piece.inText - piece.length, saidStart - piece.inSaid - piece.length))
+        if (!isNear(piece, text.first(start).sliced(piece.inText + piece.length),
+                saidStart - piece.inSaid - piece.length))
             break;
         start = piece.inText;
         saidStart = piece.inSaid;
@@ -53,7 +59,7 @@ SpokenPart spokenPartOf(QStringView text, QStringView said, Occurrence occurrenc
     }
     while (true) {
         const Piece piece = longestCommonPiece(text.sliced(end), said.sliced(saidEnd), Occurrence::First);
-        if (!isNear(piece, piece.inText, piece.inSaid))
+        if (!isNear(piece, text.sliced(end, piece.inText), piece.inSaid))
             break;
         end += piece.inText + piece.length;
         saidEnd += piece.inSaid + piece.length;

@@ -45,7 +45,8 @@ TEST_F(TranscriptDocumentTest, WhatIsTypedSharesTheTimeOfWordsOrHasNone) {
         {7, 4, u"The roof has to be repaired."_s}, {11, 4, u"See you next week."_s}}),
         japanese({{3, 4, u"みなさんおはようございます。"_s}, {7, 4, u"屋根を直さないといけません。"_s}}),
         hour({{0, 4, u"Good morning everybody."_s}, {4, 90, u"The roof has to be repaired."_s},
-            {94, 4, u"See you next week."_s}});
+            {94, 4, u"See you next week."_s}}),
+        interview({{0, 7, u"Hello. Thanks for coming here"_s}, {7, 4, u"today, Ben. Sure."_s}});
     const struct {
         const char *name;
         const SVTranscription &initial;
@@ -63,6 +64,12 @@ TEST_F(TranscriptDocumentTest, WhatIsTypedSharesTheTimeOfWordsOrHasNone) {
         {"who speaks", talk, start, u"Meeting\nAnna:\n"_s,
             u"0+0 Meeting\n|3+4 Anna:\nGood morning everybody.|7+4 The roof has to be repaired.|11+4 See you next week."_s,
             u"Meeting\nThe roof has to be repaired. See you next week."_s},
+        {"who speaks after the first word", interview, u"Hello. "_s, u"Hello.\nAnna: "_s,
+            u"0+7 Hello.\nAnna: Thanks for coming here|7+4 today, Ben. Sure."_s, u"today, Ben. Sure."_s,
+            true},
+        {"who speaks the last word", interview, u" Sure"_s, u"\nBen: Sure"_s,
+            u"0+7 Hello. Thanks for coming here|7+4 today, Ben.\nBen: Sure."_s, u"today, Ben.\nBen: Sure."_s,
+            true},
         {"between", talk, u"The roof"_s, u"\nAside\n"_s,
             u"3+4 Good morning everybody.|7+4 \nAside\nThe roof has to be repaired.|11+4 See you next week."_s,
             u"\nAside\nThe roof has to be repaired. See you next week."_s},
