@@ -217,12 +217,19 @@ bool KTACAccount::findFolder(Error *error) {
     return true;
 }
 
+bool KTACAccount::isFolderUnchecked() const {
+    // The check puts it between slashes.
+    const QString path = realPath();
+    return !path.isEmpty() && !path.endsWith(u'/');
+}
+
 void KTACAccount::nameFolder(const QString &path) {
     const auto type = accountType();
     setDisplayedPath(path);
-    setRealPath(type && type->looksUpFolders()
-                    ? u""_s
-                    : KT_stringBySanitizingFilePathConvertingBackslashPath(path, true));
+    QString named = KT_stringBySanitizingFilePathConvertingBackslashPath(path, true);
+    while (named.endsWith(u'/'))
+        named.chop(1);
+    setRealPath(type && type->looksUpFolders() ? u""_s : named);
 }
 
 void KTACAccount::linkAccountPresentingController(

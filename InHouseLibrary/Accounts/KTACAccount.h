@@ -100,6 +100,8 @@ public:
     bool isFolderUnknown() const;
     /// Asks for it, with a check, and blocks until that is done: not for the main thread.
     bool findFolder(Error *error);
+    /// Whether no check has reached the folder that the user has named. It makes one that is missing.
+    bool isFolderUnchecked() const;
     /// Takes the folder that the user names. An address that was found for another one goes.
     void nameFolder(const QString &path);
     /// Lets the user sign in. Only changes this object; save it when the completion says so. Main thread.

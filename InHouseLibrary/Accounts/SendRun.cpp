@@ -397,7 +397,11 @@ Url SendRun::folderOf(const SentNote &note, Error *error) {
 }
 
 bool SendRun::mayTryAgain(const Error &error, const Progress &progress) {
-    if (!isAccountToBeChecked(error) || progress->isCanceled() || !m_mayAsk)
+    if (!isAccountToBeChecked(error) || progress->isCanceled())
+        return false;
+    if (error.isNoSuchFile() && makeFolder())
+        return true;
+    if (!m_mayAsk)
         return false;
     const auto repaired = repairAccount(m_account, error, progress);
     // The other items would ask the same.
@@ -405,6 +409,17 @@ bool SendRun::mayTryAgain(const Error &error, const Progress &progress) {
     if (repaired)
         m_account = repaired;
     return m_mayAsk;
+}
+
+bool SendRun::makeFolder() {
+    if (!m_account->isFolderUnchecked())
+        return false;
+    const auto checked = m_account->copy();
+    if (!checked->validateAccount(std::make_shared<KTNSProgress>()))
+        return false;
+    m_account = checked;
+    KTACAccountStore::sharedStore()->updateAccount(checked);
+    return true;
 }
 
 SendItem::Contents SendRun::contentsOf(qsizetype index, Error *error) {

@@ -76,7 +76,9 @@ private:
     Url noteURL() const;
     /// Looks for the account's folder where only its name is known.
     bool findFolder(Error *error);
-    /// Whether the account has to be checked, and the user has done so.
+    /// For an account that was taken while its server was off. False where that isn't the reason.
+    bool makeFolder();
+    /// Whether the account had to be checked, and that has been done.
     bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;
     /// Whether the server is said to have a file of any name, as by a web page that answers every path.

@@ -483,14 +483,26 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
     EXPECT_EQ(arrived("Four.m4a"), "");
 }
 
-TEST_F(SendFilesTest, SaysThatTheAccountsFolderIsGone) {
-    const auto gone = account();
-    gone->setTitle("NAS");
-    gone->nameFolder("/gone/away");
-    const auto progresses = Selector::send({.account = gone, .items = {make<Memo>("Talk", "one")}}, nullptr);
-    ASSERT_TRUE(wait(progresses));
-    EXPECT_EQ(progresses[0]->error().localizedDescription(),
-        format(localizedText("Account-FolderGone"), "/gone/away", "NAS"));
+TEST_F(SendFilesTest, MakesTheFolderOfAnAccountThatWasAddedWhileItsServerWasOffAndSaysLaterWhenItsGone) {
+    const auto accounts = KTACAccountStore::sharedStore();
+    const auto added = account();
+    added->setTitle("NAS");
+    added->nameFolder("/new/memos/");
+    accounts->saveAccount(added);
+    const auto stored = [&] { return accounts->accountWithIdentifier(added->identifier()); };
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return bool(stored()); }, 60));
+    const auto send = [&] {
+        const auto progresses =
+            Selector::send({.account = stored(), .items = {make<Memo>("Talk", "one")}}, nullptr);
+        EXPECT_TRUE(wait(progresses));
+        return progresses[0]->error().localizedDescription();
+    };
+    EXPECT_EQ(send(), "");
+    EXPECT_EQ(arrived("new/memos/Talk.m4a"), "one");
+
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !stored()->isFolderUnchecked(); }, 60));
+    EXPECT_TRUE(QDir(server.storeFolder() + "/new").removeRecursively());
+    EXPECT_EQ(send(), format(localizedText("Account-FolderGone"), "/new/memos/", "NAS"));
 }
 
 TEST_F(SendFilesTest, HasFilesOnAStickWhenTheyCountAsSent) {
