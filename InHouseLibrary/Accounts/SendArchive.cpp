@@ -15,6 +15,13 @@ namespace {
 using Selector = KTUISendSelectorViewController;
 const QString extension = u"zip"_s;
 
+QString namesOf(const QList<SendItem::Pointer> &items) {
+    QStringList names;
+    for (const auto &item : items)
+        names << item->name();
+    return names.join(u", "_s);
+}
+
 /// The archive, as the one thing that is sent. Its file goes with it.
 class ArchiveItem : public SendItem {
 public:
@@ -41,7 +48,10 @@ public:
                 FileManager::defaultManager().removeItem(archive.path());
     }
 
-    QString name() const override { return m_name; }
+    QString name() const override {
+        // A mail's subject is that of the first.
+        return m_account ? namesOf(m_items) : m_name;
+    }
     double sizeInBytes() const override { return double(KT_sizeOfItemAtURL(m_archive)); }
     Contents contents(const KTNSProgress::Pointer &progress, Error *error) override {
         // Only now: while its server is away, it would be packed in vain.
@@ -173,10 +183,7 @@ private:
 Selector::Progresses sendArchive(
     const SendRequest &request, const Selector::Controller &usingViewController) {
     const auto item = make<ArchiveItem>(request);
-    QStringList names;
-    for (const auto &one : request.items)
-        names << one->name();
-    const QString allNames = names.join(u", "_s);
+    const QString allNames = namesOf(request.items);
     const auto overall = KTNSProgress::progress();
     overall->setCancelable(true);
     const auto packing = KTNSProgress::compressingProgress(allNames);

@@ -319,13 +319,17 @@ TEST_F(SendFilesTest, TriesNothingElseWhereItWouldBeInVain) {
     const ScriptedServer away(hangUp);
     const auto account = KTACAccount::accountForServiceURL(Url::fromString(away.address + '/'));
     const QList<SendItem::Pointer> items{make<Memo>("One", "1"), make<Memo>("Two", "2")};
-    ASSERT_TRUE(wait(Selector::send({.account = account, .items = items}, screen)));
-    const auto all = alert();
-    ASSERT_TRUE(all);
-    EXPECT_TRUE(all->message().startsWith("One, Two could not be sent.")) << all->message().toStdString();
-    all->choose(all->actions().first());
-    settle();
-    EXPECT_FALSE(screen->presentedViewController());
+    const SendDestination archive{.password = "p", .encryptionType = SendEncryptionAES256};
+    for (const SendDestination &destination : {SendDestination(), archive}) {
+        ASSERT_TRUE(
+            wait(Selector::send({.account = account, .destination = destination, .items = items}, screen)));
+        const auto all = alert();
+        ASSERT_TRUE(all);
+        EXPECT_TRUE(all->message().startsWith("One, Two could not be sent.")) << all->message().toStdString();
+        all->choose(all->actions().first());
+        settle();
+        EXPECT_FALSE(screen->presentedViewController());
+    }
 
     // What is tried again by itself isn't told of each time.
     const auto sendKnown = [&] {
