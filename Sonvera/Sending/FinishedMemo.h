@@ -7,7 +7,7 @@ struct MemoToSend {
     RecordingAudioManager::Pointer coordinator;
     Recording::Pointer memo;
     /// Nobody waits for it: it first gets the words that are being recognised, which may take as long as
-    /// recording did, and the title and tags that its user is about to give it.
+    /// recording did, and the title, tags and text that its user is about to give it.
     bool isSentByItself = false;
     /// Since when it is to be sent, as MainLoop::uptime() counts.
     double since = 0;
@@ -18,5 +18,5 @@ struct MemoToSend {
 /// can't be joined, or the progress is cancelled. Not for the main thread.
 bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &progress, Error *error);
 
-/// The uids of memos whose user is at their titles or tags.
+/// The uids of memos whose user is at their titles, tags or transcripts.
 NamesAtWork &memosBeingNamed();

@@ -9,6 +9,7 @@
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Navigation/BottomLayoutGuide.h"
+#include "Sonvera/Sending/FinishedMemo.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
@@ -57,6 +58,9 @@ void Coordinator::setRecording(const Recording::Pointer &recording) {
 }
 
 void Coordinator::showRecording(TranscriptionEditController &editor) {
+    const QString uid = m_recording->uid();
+    memosBeingNamed().begin(uid);
+    m_unfinished = std::shared_ptr<const void>(nullptr, [uid](const void *) { memosBeingNamed().end(uid); });
     m_task = TranscriptionTaskCoordinator::runningTask(m_recording);
     if (m_task)
         m_task->setDelegate(sharedFrom(this));
@@ -137,6 +141,7 @@ void Coordinator::finishCoordinator() {
         keepDraft();
     m_draftTimer = {};
     m_observation.end();
+    m_unfinished = nullptr;
     // The running task may end without words.
     if (const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
         task && m_isModified && !m_former.isNull()) {

@@ -64,6 +64,8 @@ private:
     Timer m_draftTimer;
     int m_failedDrafts = 0;
     Observation m_observation;
+    /// While it's shown, the memo isn't sent by itself.
+    std::shared_ptr<const void> m_unfinished;
 };
 
 /// Makes the screens of transcription known.

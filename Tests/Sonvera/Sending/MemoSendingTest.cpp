@@ -857,7 +857,7 @@ TEST_F(MemoSendingTest, SendsEachRecordingOnceWhenItEnds) {
     EXPECT_EQ(sent.size(), 2);
 }
 
-TEST_F(MemoSendingTest, SendsARecordingUnderTheTitleAndTagsThatItGetsAfterItsEnd) {
+TEST_F(MemoSendingTest, SendsARecordingWithTheTitleTagsAndTextThatItGetsAfterItsEnd) {
     const auto page = make<ViewController>();
     hands.window->setRootViewController(page);
     const auto session = make<RecordingSession>(coordinator);
@@ -892,6 +892,15 @@ TEST_F(MemoSendingTest, SendsARecordingUnderTheTitleAndTagsThatItGetsAfterItsEnd
     presentTagsSheet(page, memo);
     type(u"thesis"_s);
     EXPECT_TRUE(isStillHere(7));
+    registerTranscriptionEditor();
+    const auto transcript = make<TranscriptionEditCoordinator>(page, memo);
+    transcript->startCoordinator();
+    EXPECT_TRUE(isStillHere(60));
+    const auto editor = std::dynamic_pointer_cast<TranscriptionEditViewController>(transcript->controller());
+    QTest::keyClicks(editor->textView(), u"Dear guests"_s);
+    EXPECT_TRUE(isStillHere(60));
+    editor->navigationItem()->rightItems().first()->perform();
+    EXPECT_TRUE(isStillHere(7));
     letNamesRest();
     waitForEnd({memo});
     EXPECT_TRUE(memo->downloaded());
@@ -902,6 +911,9 @@ TEST_F(MemoSendingTest, SendsARecordingUnderTheTitleAndTagsThatItGetsAfterItsEnd
             ->loadMetadataAndReturnError();
     EXPECT_EQ(notes.value(RecordingFileMetadataKeyTitle).toString(), u"Toast");
     EXPECT_EQ(notes.value(Recording::tagsKey).toString(), u"\"thesis\"");
+    QFile words(server.storeFolder() + u"/Toast.txt"_s);
+    ASSERT_TRUE(words.open(QFile::ReadOnly));
+    EXPECT_EQ(words.readAll(), "Dear guests");
 }
 
 TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
