@@ -78,14 +78,9 @@ void RecordingAudioManager::init() {
             if (!self.isRunning() ||
                 !notice.userInfo.value(kAudioSessionManagerAudioRouteChangeAsOldDeviceNotAvailable).toBool())
                 return;
-            const bool wasRecording = self.isTaking();
-            // The recorder goes on with another input.
-            if (wasRecording && !session->inputRouteUID().isEmpty())
-                return;
-            self.pause();
-            // Who speaks on must hear of it.
-            if (wasRecording)
-                self.reportError(Error::posix(ENODEV), localizedText(u"Failure-RecordingStopped"_s));
+            // The recorder goes on with another input, or tells that there is none.
+            if (!self.isTaking())
+                self.pause();
         })));
     m_transcription =
         std::make_shared<LiveTranscription>(whileAlive(this, &RecordingAudioManager::reportError));

@@ -3,6 +3,7 @@
 #include "Platform/Audio/AudioFileWriter.h"
 #include "Platform/AudioDevices/CaptureEngine.h"
 #include "Platform/AudioDevices/LevelMeter.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Url.h"
 #include "SonveraShared/Audio/KTAVAudioDevice.h"
 #include "SonveraShared/Audio/RecorderFiles.h"
@@ -252,6 +253,8 @@ private:
     std::shared_ptr<AudioSession> m_session;
     std::shared_ptr<CaptureEngine> m_engine;
     std::vector<Observation> m_observations;
+    /// For another input, where there is none.
+    Timer m_inputWait;
     std::weak_ptr<KTAVAudioRecorderDelegate> m_delegate;
     Url m_url, m_backupURL;
     AudioFileSettings m_settings;

@@ -1,7 +1,13 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
-#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/NotificationCenter.h"
 #include "SonveraShared/Audio/KTAVAudioRecorder.h"
+
+#include <cerrno>
+
+namespace {
+/// A card that changes its profile, as for a call or a headset, takes its microphones away and brings others.
+constexpr double SecondsBetweenInputs = 2;
+} // namespace
 
 Error KTAVAudioRecorder::errorFor(KTAVAudioRecorderError code, const QString &description) {
     return Error(KTAVAudioRecorderErrorDomain, int(code), description);
@@ -61,16 +67,23 @@ void KTAVAudioRecorder::stopEngineUnlessNeeded() {
 void KTAVAudioRecorder::restartEngine() {
     if (!needsEngine() || m_engine->isRunning())
         return;
+    const auto isHeard = [this] { return m_recording || isListening(); };
     const QString formerInput = m_engine->inputUid();
     Error error;
     if (startEngine(&error)) {
         const auto delegate = m_delegate.lock();
-        const bool isHeard = m_engine->isRunning() && (m_recording || isListening());
-        if (delegate && isHeard && m_engine->inputUid() != formerInput)
+        if (delegate && m_engine->isRunning() && isHeard() && m_engine->inputUid() != formerInput)
             delegate->audioRecorderInputDidChange(this);
         return;
     }
-    if (m_recording || isListening())
+    // The engine tells as soon as there's an input.
+    if (isHeard() && error.is(PosixErrorDomain, ENODEV))
+        m_inputWait = MainLoop::shared().after(
+            SecondsBetweenInputs, whileAlive(this, [isHeard, error](KTAVAudioRecorder &self) {
+                if (isHeard() && !self.m_engine->isRunning())
+                    self.engineDidFail(error);
+            }));
+    else if (isHeard())
         engineDidFail(error);
     else
         recorderLogger()->debug("Waiting for audio session availability to reconnect engine nodes");

@@ -374,6 +374,15 @@ static QString noticeOfRecording() {
 
 TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
     const AudioPort earbuds{.type = AudioPortType::Usb, .uid = "earbuds", .name = "Earbuds", .channels = 1};
+    const AudioPort microphone = AudioSession::shared()->ports(AudioDevices::Direction::Input).first();
+    AudioPort ofCalls = microphone;
+    ofCalls.uid = "call";
+    ofCalls.name = "Call";
+    const auto change = [&](const AudioPort &former, const AudioPort &next) {
+        devices->unplug(former.uid);
+        MainLoop::shared().advance(0.5);
+        devices->plug(AudioDevices::Direction::Input, next);
+    };
     const auto memo = session->beginNew();
     session->record();
     ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
@@ -386,10 +395,12 @@ TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
         {500, [&] { devices->plug(AudioDevices::Direction::Input, earbuds); },
             "Recording goes on with another microphone: Earbuds"},
         {700, [&] { devices->unplug(earbuds.uid); }, "Recording goes on with another microphone: Microphone"},
+        {900, [&] { change(microphone, ofCalls); }, "Recording goes on with another microphone: Call"},
+        {1100, [&] { change(ofCalls, microphone); }, "Recording goes on with another microphone: Microphone"},
     };
-    for (const auto &[tone, change, notice] : cases) {
+    for (const auto &[tone, happens, notice] : cases) {
         frequency = tone;
-        change();
+        happens();
         advance(2);
         EXPECT_TRUE(coordinator->isTaking());
         EXPECT_TRUE(wait([&, notice = notice] { return noticeOfRecording() == notice; }))
@@ -397,7 +408,7 @@ TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
     }
     session->starter()->stop();
     finish();
-    expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}});
+    expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}, {900, 2}, {1100, 2}});
 }
 
 TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {

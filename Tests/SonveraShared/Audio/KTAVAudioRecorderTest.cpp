@@ -290,6 +290,9 @@ TEST_F(KTAVAudioRecorderTest, TellsAtOnceWhatEndsARecordingAndKeepsIt) {
                 listener->takeTold();
                 happens();
                 advance(0.2);
+                // Another microphone may come at once.
+                if (name == std::string("unplugged"))
+                    MainLoop::shared().advance(2);
                 MainLoop::shared().runUntil([&] { return !recorder->isRecording(); }, 60);
                 // Who looks after the session itself pauses when a device goes, which is no error.
                 const bool isPaused = !isOwned && name == std::string("unplugged");
