@@ -14,10 +14,11 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Network/PlainAnswer.h"
 #include "Platform/Optional/EDAMNoteStore.h"
 
 #include <QElapsedTimer>
-#include <QSet>
+#include <QHash>
 #include <QUuid>
 
 #include <mutex>
@@ -68,30 +69,31 @@ constexpr float leastCancelled = 1 << 20;
 constexpr double longestLook = 10;
 
 /// Those that servers have refused last, since the program's start: whoever tries them again and again is
-/// shut out.
+/// shut out. And those that the user doesn't let out without TLS.
 class RefusedLogins {
 public:
     static RefusedLogins &shared() {
         static auto &logins = *new RefusedLogins;
         return logins;
     }
-    void add(const KTACAccount &account) {
+    void add(const KTACAccount &account, const Error &reason) {
         const std::lock_guard lock(m_mutex);
-        m_addresses.insert(account.serviceURL().toString());
+        m_reasons.insert(account.serviceURL().toString(), reason);
     }
     void remove(const KTACAccount &account) {
         const std::lock_guard lock(m_mutex);
-        m_addresses.remove(account.serviceURL().toString());
+        m_reasons.remove(account.serviceURL().toString());
     }
-    bool contains(const KTACAccount &account) const {
+    /// Empty for all others.
+    Error reasonFor(const KTACAccount &account) const {
         const std::lock_guard lock(m_mutex);
-        return m_addresses.contains(account.serviceURL().toString());
+        return m_reasons.value(account.serviceURL().toString());
     }
 
 private:
     mutable std::mutex m_mutex;
-    /// With the passwords: another one may be right.
-    QSet<QString> m_addresses;
+    /// By addresses with the passwords: another one may be right.
+    QHash<QString, Error> m_reasons;
 };
 
 enum class Likeness { Same, Beginning, Other };
@@ -188,9 +190,7 @@ void SendRun::send() {
     if (m_account->isCredentialPending())
         obstacle = lockedPasswords();
     else if (std::ranges::all_of(m_request.items, isResumed))
-        obstacle = RefusedLogins::shared().contains(*m_account)
-                       ? Error::url(UrlError::UserAuthenticationRequired)
-                       : reasonOfSilence();
+        obstacle = reasonToWait();
     if (!obstacle)
         findFolder(nullptr);
     if (isNote(m_request)) {
@@ -264,11 +264,25 @@ void SendRun::prepare(qsizetype index, Turn &turn) {
 
 bool SendRun::isInTheWayOfAll(const Error &error, bool isLast) const {
     if (isWrongAccountLogin(error)) {
-        RefusedLogins::shared().add(*m_account);
+        RefusedLogins::shared().add(*m_account, error);
         return true;
     }
     // It may only have hung up on a large file.
     return !isLast && isAccountServerAway(error) && reasonOfSilence();
+}
+
+Error SendRun::reasonToWait() {
+    if (const Error refused = RefusedLogins::shared().reasonFor(*m_account))
+        return refused;
+    const Error silence = reasonOfSilence();
+    // Only the user can say that it may go without TLS. A server that has spoken it will do so again.
+    if (!m_account->isSecureConnectionAssumed() || !isPlainAnswerToTls(silence))
+        return silence;
+    // An item's progress would end with the question.
+    if (mayTryAgain(silence, KTNSProgress::progress()))
+        return {};
+    RefusedLogins::shared().add(*m_account, silence);
+    return silence;
 }
 
 Error SendRun::reasonOfSilence() const {
@@ -337,8 +351,8 @@ void SendRun::makeNote() {
         m_arrived.clear();
         all[i] = {};
     }
-    if (std::ranges::any_of(errors, isWrongAccountLogin))
-        RefusedLogins::shared().add(*m_account);
+    if (const auto refused = std::ranges::find_if(errors, isWrongAccountLogin); refused != errors.end())
+        RefusedLogins::shared().add(*m_account, *refused);
     const bool isEmpty =
         std::none_of(arrived.begin(), arrived.end(), [](const auto &one) { return bool(one); });
     // Whoever changes a note sends the list of all its files, and may not have known the last ones.

@@ -62,6 +62,8 @@ private:
     void end(qsizetype index, const Progress &waiting, bool hasArrived, const Error &error);
     /// Whether the items that are left would fail as this one has. Asks the server, unless it's the last one.
     bool isInTheWayOfAll(const Error &error, bool isLast) const;
+    /// What keeps items from being sent that wait for their server. Empty if nothing does.
+    Error reasonToWait();
     /// Empty if it answers at all, and soon.
     Error reasonOfSilence() const;
     /// The files then become parts of it.

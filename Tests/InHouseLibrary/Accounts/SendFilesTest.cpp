@@ -509,6 +509,30 @@ TEST_F(SendFilesTest, MakesTheFolderOfAnAccountThatWasAddedWhileItsServerWasOffA
     EXPECT_EQ(send(), format(localizedText("Account-FolderGone"), "/new/memos/", "NAS"));
 }
 
+TEST_F(SendFilesTest, AsksOnceWhetherWhatHasWaitedForItsServerMayGoWithoutTls) {
+    const auto added = account();
+    added->assumeSecureConnection();
+    const auto send = [&] {
+        const auto waiting = make<Memo>("Talk", "one");
+        waiting->wasCutOff = true;
+        return Selector::send({.account = added, .items = {waiting}}, screen);
+    };
+    const auto first = send();
+    // The server isn't waited for on a clock that runs ahead.
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return bool(screen->presentedViewController()); }, 60));
+    const auto question = alert();
+    ASSERT_TRUE(question);
+    EXPECT_EQ(question->message(), localizedText("Account-NoEncryption"));
+    question->choose(question->actions().last());
+    settle();
+    ASSERT_TRUE(wait(first));
+    settle();
+    ASSERT_TRUE(wait(send()));
+    settle();
+    EXPECT_FALSE(screen->presentedViewController());
+    EXPECT_EQ(arrived("Talk.m4a"), "");
+}
+
 TEST_F(SendFilesTest, HasFilesOnAStickWhenTheyCountAsSent) {
     /// Knows what was brought to it.
     struct Disk : FileWrites {
