@@ -64,7 +64,7 @@ protected:
             EXPECT_TRUE(memo->uploadProgress());
         letNamesRest();
         waitForEnd(memos);
-        EXPECT_TRUE(progress->isStopped());
+        EXPECT_TRUE(wait([&] { return progress->isStopped(); }));
     }
     /// What is sent by itself waits for its title and tags.
     static void letNamesRest() { MainLoop::shared().advance(11); }
