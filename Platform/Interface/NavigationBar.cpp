@@ -334,6 +334,8 @@ void Toolbar::place() {
     }
     if (m_isStacked)
         matchTitles();
+    // Fonts that change here ask for a new layout, again and again.
+    QCoreApplication::removePostedEvents(this, QEvent::LayoutRequest);
 }
 
 void Toolbar::resizeEvent(QResizeEvent *event) {

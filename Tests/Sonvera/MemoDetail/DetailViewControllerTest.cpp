@@ -174,6 +174,25 @@ TEST_F(DetailViewControllerTest, ANarrowToolbarCutsNoTitle) {
         EXPECT_GE(item->view()->width(), item->view()->sizeHint().width()) << qPrintable(item->title());
 }
 
+TEST_F(DetailViewControllerTest, AToolbarWithSmallTitlesComesToRest) {
+    struct Layouts : QObject {
+        int count = 0;
+        bool eventFilter(QObject *, QEvent *event) override {
+            count += event->type() == QEvent::LayoutRequest;
+            return false;
+        }
+    } layouts;
+    Theme::setTextScale(2);
+    showMemo(1);
+    hands.window->resize(240, 700);
+    settle();
+    detail->navigationItem()->toolbarItems().first()->view()->parentWidget()->installEventFilter(&layouts);
+    for (int i = 0; i < 5; ++i)
+        QCoreApplication::processEvents();
+    EXPECT_EQ(layouts.count, 0);
+    Theme::setTextScale(1);
+}
+
 TEST_F(DetailViewControllerTest, ATitleHasTheLinesThatItNeeds) {
     showMemo(5)->setTitle(u"A title of many words"_s);
     settle();
