@@ -71,36 +71,55 @@ void TagsCell::setTags(const QStringList &tags) {
 }
 
 void TagsCell::paintContent(QPainter &painter, const QRect &content) {
+    const double scale = std::max(1.0, Theme::textScale());
+    const QFont nameFont = Theme::font(Theme::TextStyle::Name),
+                noneFont = Theme::font(Theme::TextStyle::Value);
+    const QString none = localizedText("Settings-None");
+    const auto widthOf = [&nameFont](const QString &tag) {
+        return std::ceil(QFontMetricsF(nameFont).horizontalAdvance(tag)) + 2 * ChipPadding;
+    };
+    double left = detailNameWidth() + ColumnGap;
+    double all = m_tags.isEmpty() ? QFontMetricsF(noneFont).horizontalAdvance(none) : -ChipGap;
+    for (const QString &tag : m_tags)
+        all += widthOf(tag) + ChipGap;
+    // As in the other rows, enlarged texts that are too long stand below the name.
+    const int nameHeight = int(std::ceil(QFontMetricsF(nameFont).height()));
+    const bool isStacked = Theme::textScale() > 1 && left + all > content.width() &&
+                           content.height() >= nameHeight + chipHeight();
+    const int margin = isStacked ? (content.height() - nameHeight - chipHeight()) / 2 : 0;
+    const QRect names =
+        isStacked ? QRect(content.left(), content.top() + margin, content.width(), nameHeight) : content;
+    const QRect values = isStacked ? content.adjusted(0, margin + nameHeight, 0, -margin) : content;
     const bool isMirrored = layoutDirection() == Qt::RightToLeft;
-    const auto place = [&](double left, double width) {
-        const double x = isMirrored ? content.right() + 1 - left - width : content.left() + left;
-        return QRectF(x, content.top(), width, content.height());
+    const auto place = [&](const QRect &line, double left, double width) {
+        const double x = isMirrored ? line.right() + 1 - left - width : line.left() + left;
+        return QRectF(x, line.top(), width, line.height());
     };
     const Qt::Alignment side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft | Qt::AlignVCenter);
-    const int names = detailNameWidth();
-    drawText(painter, place(0, names), text(), Theme::font(Theme::TextStyle::Name), textColor(), side);
-    double left = names + ColumnGap;
+    drawText(painter, place(names, 0, isStacked ? content.width() : detailNameWidth()), text(), nameFont,
+        textColor(), side);
+    if (isStacked)
+        left = 0;
     if (m_tags.isEmpty())
-        drawText(painter, place(left, content.width() - left), localizedText("Settings-None"),
-            Theme::font(Theme::TextStyle::Value), Theme::color(Theme::Color::Label), side);
-    const double scale = std::max(1.0, Theme::textScale());
-    const QFont font = Theme::font(Theme::TextStyle::Name);
+        drawText(painter, place(values, left, content.width() - left), none, noneFont,
+            Theme::color(Theme::Color::Label), side);
     for (qsizetype i = 0; i < m_tags.size(); ++i) {
-        const QString &tag = m_tags[i];
-        const double wanted = std::ceil(QFontMetricsF(font).horizontalAdvance(tag)) + 2 * ChipPadding;
+        const double wanted = widthOf(m_tags[i]);
         // Room for that number stays free before the last one.
         const double room = content.width() - left - (i + 1 < m_tags.size() ? CountWidth * scale : 0);
         const double width = std::min(wanted, room);
         // Where hardly a letter fits, the others are only counted.
         if (width < std::min(wanted, 2.0 * ChipPadding + LeastTextWidth * scale)) {
-            drawText(painter, place(left, content.width() - left), u'+' + QString::number(m_tags.size() - i),
-                font, Theme::color(Theme::Color::SecondaryLabel), side);
+            drawText(painter, place(values, left, content.width() - left),
+                u'+' + QString::number(m_tags.size() - i), nameFont,
+                Theme::color(Theme::Color::SecondaryLabel), side);
             break;
         }
-        const QRectF all = place(left, width);
-        const QRectF chip(all.left(), std::round(all.center().y() - chipHeight() / 2.0), width, chipHeight());
+        const QRectF area = place(values, left, width);
+        const QRectF chip(
+            area.left(), std::round(area.center().y() - chipHeight() / 2.0), width, chipHeight());
         fillRounded(painter, chip, chipHeight() / 2.0, Theme::color(Theme::Color::Tint));
-        drawText(painter, chip.adjusted(ChipPadding, 0, -ChipPadding + 1, 0), tag, font,
+        drawText(painter, chip.adjusted(ChipPadding, 0, -ChipPadding + 1, 0), m_tags[i], nameFont,
             Theme::color(Theme::Color::Accent), Qt::AlignCenter);
         left += width + ChipGap;
     }

@@ -164,6 +164,23 @@ TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
     Theme::setTextScale(1);
 }
 
+TEST_F(DetailViewControllerTest, LargeTextsLeaveATagReadable) {
+    Theme::setTextScale(2);
+    TagsCell cell;
+    cell.setText(u"Tags"_s);
+    cell.setTags({u"interview"_s});
+    cell.resize(300, Theme::rowHeight());
+    const QImage image = cell.grab().toImage();
+    // The tag has a ground, while a mere number of tags has none.
+    const QRgb ground = Theme::color(Theme::Color::Tint).rgb();
+    int count = 0;
+    for (int x = 0; x < image.width(); ++x)
+        for (int y = 0; y < image.height(); ++y)
+            count += image.pixel(x, y) == ground;
+    EXPECT_GT(count, 1000);
+    Theme::setTextScale(1);
+}
+
 TEST_F(DetailViewControllerTest, ANarrowToolbarCutsNoTitle) {
     showMemo(1);
     // What half of a small screen leaves beside the list.
