@@ -2,10 +2,12 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/Button.h"
+#include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/ObservationAdaptor.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
+#include "Platform/Interface/TextScale.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/MemoDetail/DetailCells.h"
 #include "Sonvera/MemoDetail/TextLine.h"
@@ -141,11 +143,16 @@ bool RecordingControls::fitBar(int width) const {
 
 QSize RecordingControls::sizeHint() const {
     return {Theme::ReadableWidth,
-        m_isCompact ? ModeRowHeight + (canChooseFormat() ? 3 : 2) * Theme::rowHeight() : BarHeight};
+        m_isCompact ? ModeRowHeight + (canChooseFormat() ? 3 : 2) * rowHeight() : BarHeight};
+}
+
+int RecordingControls::rowHeight() {
+    // Enlarged names and values stay beside each other here.
+    return Theme::heightFor(deviceIdiom() == DeviceIdiom::Phone ? 44 : 40, 16);
 }
 
 int RecordingControls::fullHeight() const {
-    return m_isCompact ? ModeRowHeight + 3 * Theme::rowHeight() : BarHeight;
+    return m_isCompact ? ModeRowHeight + 3 * rowHeight() : BarHeight;
 }
 
 void RecordingControls::resizeEvent(QResizeEvent *) {
@@ -167,7 +174,7 @@ void RecordingControls::layOut() {
 }
 
 void RecordingControls::layOutCard() {
-    const int row = Theme::rowHeight(), left = Theme::CardMargin, right = width() - Theme::CardMargin;
+    const int row = rowHeight(), left = Theme::CardMargin, right = width() - Theme::CardMargin;
     // Enlarged names need more, but not at the cost of the values.
     const int longest =
         std::max({m_microphoneName->textWidth(), m_formatName->textWidth(), m_gainName->textWidth()});
@@ -258,7 +265,7 @@ void RecordingControls::paintEvent(QPaintEvent *) {
     painter.drawRoundedRect(
         QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), Theme::CardRadius, Theme::CardRadius);
     const int left = layoutDirection() == Qt::RightToLeft ? 1 : Theme::CardMargin;
-    for (int top = ModeRowHeight; top < height() - 1; top += Theme::rowHeight())
+    for (int top = ModeRowHeight; top < height() - 1; top += rowHeight())
         painter.fillRect(
             left, top, width() - Theme::CardMargin - 1, 1, Theme::color(Theme::Color::Separator));
 }

@@ -21,6 +21,7 @@ public:
     QSize sizeHint() const override;
     /// With everything that there can be to choose.
     int fullHeight() const;
+    static int rowHeight();
     /// The memo has changed, or what may still be chosen for it.
     void showState();
 

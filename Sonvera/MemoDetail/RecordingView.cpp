@@ -101,7 +101,7 @@ void RecordingView::layOut() {
     // Beside the list, there may be no more room than on a phone.
     const bool isNarrow = width() < Theme::CompactWidth;
     // The card grows with its texts.
-    const bool hasRoom = height() - 3 * Theme::rowHeight() >= LeastAboveCard;
+    const bool hasRoom = height() - 3 * RecordingControls::rowHeight() >= LeastAboveCard;
     const bool isCompact = (isNarrow || !m_controls->fitBar(width())) && hasRoom;
     const Measures measures = isNarrow ? Phone : Desktop;
     m_controls->setCompact(isCompact);
@@ -134,7 +134,7 @@ void RecordingView::layOut() {
     time = shrink(time, LeastTime);
     const int all = measures.title + aboveTime + time + aboveMeters + meters + reason;
     // In the middle of what is free during a take, when no reason is given and the card has a row less.
-    const int usualRoom = room + (isCompact ? Theme::rowHeight() : 0);
+    const int usualRoom = room + (isCompact ? RecordingControls::rowHeight() : 0);
     int top = std::max(Theme::OuterMargin / 2, std::min((usualRoom - all + reason) / 2, room - all));
 
     m_title->setFont(Theme::font(measures.title, QFont::DemiBold));

@@ -153,7 +153,8 @@ TEST_F(DetailViewControllerTest, LargeTextsPushNoControlOut) {
     Theme::setTextScale(2);
     detail = make<DetailViewController>(session);
     hands.window->setRootViewController(make<NavigationController>(detail));
-    for (const QSize &size : {QSize(1200, 800), QSize(820, 800), QSize(390, 844)}) {
+    for (const QSize &size :
+        {QSize(1200, 800), QSize(820, 800), QSize(620, 600), QSize(390, 844), QSize(360, 600)}) {
         hands.window->resize(size);
         const auto memo = openNewMemo();
         settle();
