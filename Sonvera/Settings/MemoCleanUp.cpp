@@ -91,7 +91,9 @@ QList<MemoCleanUp::Pair> MemoCleanUp::findDuplicates(
         for (const auto &one : {other, recording})
             if (!compared.contains(one))
                 note(one);
-        return haveSameSound(*other, *recording) && !hasChanged(other) && !hasChanged(recording) &&
+        // Among thousands of equal length, it would take hours to read each for each.
+        return compared[other].information == compared[recording].information &&
+               haveSameSound(*other, *recording) && !hasChanged(other) && !hasChanged(recording) &&
                takesOver(other, recording);
     };
     QList<Pair> pairs;
