@@ -291,8 +291,9 @@ void Presentation::finish() {
         m_window->showWaiting();
     // This also lets its widgets outlive a press inside that was the end of it.
     controller->leaveSoon();
-    // Before screen readers say what has the keyboard now, they ask for what had it.
-    constexpr double timeToAsk = 2;
+    // Before screen readers say what has the keyboard now, they ask for what had it; on a busy computer,
+    // late.
+    constexpr double timeToAsk = 10;
     if (Accessibility::isActive() && m_how != End::WindowClosed)
         MainLoop::shared().after(timeToAsk, [controller] {}).release();
 }

@@ -94,8 +94,9 @@ TEST_F(PresentationTest, AScreenReaderCanStillAskForWhatHadTheKeyboard) {
     sheet.reset();
     settle();
     EXPECT_TRUE(log.contains("Sheet went dismissed"));
+    settle(5);
     EXPECT_FALSE(log.contains("Sheet gone"));
-    settle(3);
+    settle(6);
     EXPECT_TRUE(log.contains("Sheet gone"));
 }
 
