@@ -634,7 +634,7 @@ void FileListViewController::fillContextMenu(TableView *, const IndexPath &path,
 
 void FileListViewController::renameRow(TableView *, const IndexPath &path) {
     const auto recording = objectForRow<Recording>(path);
-    if (recording && !isSelecting() && !m_coordinator->isOpenForRecording(*recording))
+    if (recording && !isSelecting())
         presentTitleSheet(sharedFrom(this), recording);
 }
 

@@ -370,6 +370,12 @@ TEST_F(RootViewControllerManagerTest, WhoEndsARecordingWithKeysNamesItWithTheNex
     ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
     const auto memo = model.coordinator->recording();
     settle();
+    screens->focusStart();
+    press(Qt::Key_F2);
+    type(u"Lecture\n"_s);
+    settle();
+    EXPECT_EQ(memo->title(), u"Lecture"_s);
+    EXPECT_TRUE(model.coordinator->isRunning());
     for (auto *widget : window->findChildren<Control *>())
         if (widget->isVisible() && widget->accessibleName() == u"Done")
             widget->setFocus(Qt::TabFocusReason);
