@@ -108,7 +108,9 @@ TableViewCell *TableView::dequeueCell(const QString &identifier) {
     auto &free = m_free[identifier];
     if (free.isEmpty())
         return nullptr;
-    auto *cell = free.takeLast();
+    // After a reload, each row has its cell again: screen readers know it as the row that it was.
+    const auto former = std::ranges::find(free, m_shownNext, &TableViewCell::m_formerPath);
+    auto *cell = free.takeAt(former == free.end() ? free.size() - 1 : former - free.begin());
     cell->prepareForReuse();
     return cell;
 }
@@ -155,6 +157,7 @@ bool TableView::isHeld(const TableViewCell *cell) const {
 void TableView::retire(TableViewCell *cell) {
     const bool wasHeld = isHeld(cell);
     const IndexPath path = std::exchange(cell->m_path, {});
+    cell->m_formerPath = path;
     cell->m_element = {};
     if (const auto shown = m_cells.find(path); shown != m_cells.end() && shown->second == cell)
         m_cells.erase(shown);
@@ -205,9 +208,11 @@ void TableView::showRow(const IndexPath &path) {
     const auto source = m_source.lock();
     if (!source)
         return;
+    m_shownNext = path;
     TableViewCell *cell = source->cellForRow(this, path);
     if (!cell)
         cell = dequeue(u"TableView"_s);
+    m_shownNext = {};
     if (cell->m_table != this)
         adopt(cell, cell->m_identifier);
     else if (cell->m_path.isValid())

@@ -305,6 +305,8 @@ private:
     std::function<void()> m_contentHeightHandler;
     QPointer<QWidget> m_footerView;
     IndexPath m_highlighted, m_current;
+    // The row whose cell is asked for.
+    IndexPath m_shownNext;
     // Where the keyboard was when its row went.
     IndexPath m_currentPlace;
     QVariant m_currentElement;

@@ -129,7 +129,7 @@ private:
 
     QString m_identifier, m_text, m_detailText, m_icon;
     QVariant m_element;
-    IndexPath m_path;
+    IndexPath m_path, m_formerPath;
     QPointer<TableView> m_table;
     Theme::Color m_textColor = Theme::Color::Label, m_iconColor = Theme::Color::Label;
     Theme::TextStyle m_textStyle = Theme::TextStyle::Value;

@@ -660,6 +660,15 @@ TEST_F(TableViewTest, TheKeyboardGoesToAnotherCell) {
     }
 }
 
+// It would take a reused cell for the row that has come to it.
+TEST_F(TableViewTest, AReloadLeavesEachRowItsCell) {
+    fill({"a", "b", "c"});
+    open();
+    const auto *before = table->cellForRow({0, 0});
+    table->reloadData();
+    EXPECT_EQ(table->cellForRow({0, 0}), before);
+}
+
 TEST_F(TableViewTest, SaysWhatAKeyHasTicked) {
     fill({"a", "b"});
     open();
