@@ -7,6 +7,7 @@
 #include <QHash>
 #include <QLineEdit>
 #include <QPointer>
+#include <QTableView>
 
 namespace {
 
@@ -138,6 +139,10 @@ void filter(QAccessibleEvent *event) {
         return pass(event);
     switch (event->type()) {
     case QAccessible::Focus: {
+        // A calendar tells of its chosen day also while the keyboard is elsewhere, and readers then say the
+        // numbers of the whole week. The picker says which day it is.
+        if (event->child() >= 0 && qobject_cast<const QTableView *>(event->object()))
+            return;
         // Readers remember what they have seen: perhaps that a sheet lay over it, which nobody tells them
         // when the sheet goes, or the words of a value that has changed by itself since.
         QAccessible::State changed;

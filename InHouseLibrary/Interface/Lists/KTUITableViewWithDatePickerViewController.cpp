@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDateCell.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Control.h"
 #include "Platform/Kernel/MainLoop.h"
 
@@ -12,6 +13,13 @@ using Screen = KTUITableViewWithDatePickerViewController;
 class Screen::PickerCell : public TableViewCell {
 public:
     KTUIDatePicker *const picker = new KTUIDatePicker(this);
+
+    // A key leads inside.
+    bool activate(const std::optional<QPoint> &place) override {
+        if (!place)
+            picker->takeKeyboard();
+        return !place;
+    }
 
 protected:
     void layoutContent(const QRect &content) override { picker->setGeometry(content); }
@@ -218,6 +226,7 @@ void Screen::presentDatePickerForEditingDateAtIndexPath(const IndexPath &path) {
     if (tableView()->rectForRow(m_datePickerIndexPath).bottom() >= tableView()->viewport()->height())
         keepPressesAt(before);
     tableView()->scrollToRow(m_datePickerIndexPath, TableView::Scroll::Nearest);
+    Accessibility::announce(m_pickerCell->accessibleName());
 }
 
 void Screen::keepPressesAt(const QRect &row) {

@@ -129,6 +129,11 @@ void KTUIDatePicker::setMaximumDate(Date date) {
     setDate(m_date);
 }
 
+void KTUIDatePicker::takeKeyboard() {
+    QWidget *first = m_calendar->isVisibleTo(this) ? static_cast<QWidget *>(m_calendar) : m_time;
+    first->setFocus(Qt::TabFocusReason);
+}
+
 void KTUIDatePicker::userChanged() {
     if (m_isSetting)
         return;

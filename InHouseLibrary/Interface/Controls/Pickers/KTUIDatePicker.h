@@ -25,6 +25,7 @@ public:
     void setMaximumDate(Date date);
     /// Called for each change by the user.
     void setValueChangedHandler(std::function<void()> handler) { m_changed = std::move(handler); }
+    void takeKeyboard();
 
 private:
     void userChanged();

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Formats/DatePattern.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Control.h"
 #include "Platform/Interface/DeviceIdiom.h"
 #include "Platform/Interface/Drawing.h"
@@ -42,6 +43,8 @@ PickerCalendar::PickerCalendar() {
         // The days themselves are only numbers.
         const auto name = [this, days] {
             days->setAccessibleName(locale().toString(selectedDate(), QLocale::LongFormat, calendar()));
+            if (days->hasFocus())
+                Accessibility::announce(days->accessibleName());
         };
         connect(this, &QCalendarWidget::selectionChanged, days, name);
         name();

@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Lists/KTUITableViewWithDatePickerViewController.h"
 
 #include "InHouseLibrary/Interface/Lists/KTUIDateCell.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QCalendarWidget>
@@ -97,6 +98,23 @@ TEST_F(DatePickerTableTest, ADateRowOpensAndClosesThePickerBelowIt) {
     click({1, 0});
     EXPECT_FALSE(screen->isDatePickerVisible());
     EXPECT_EQ(table->numberOfRows(1), 2);
+}
+
+TEST_F(DatePickerTableTest, KeysLeadToTheDaysAndAReaderIsTold) {
+    Announcements reader;
+    auto *table = screen->tableView();
+    table->setFocus(Qt::TabFocusReason);
+    for (const auto key : {Qt::Key_Down, Qt::Key_Down, Qt::Key_Return})
+        QTest::keyClick(table, key);
+    settle();
+    EXPECT_EQ(reader.take(), QStringList{"Choose…"});
+    QTest::keyClick(table, Qt::Key_Down);
+    QTest::keyClick(table, Qt::Key_Return);
+    auto *days = screen->datePicker()->findChild<QTableView *>();
+    EXPECT_TRUE(days->hasFocus());
+    QTest::keyClick(days, Qt::Key_Down);
+    EXPECT_TRUE(days->accessibleName().contains("8"));
+    EXPECT_EQ(reader.take(), QStringList{days->accessibleName()});
 }
 
 TEST_F(DatePickerTableTest, AFingerScrollsPastTheDays) {
