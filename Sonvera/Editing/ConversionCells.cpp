@@ -27,6 +27,22 @@ ControlsCell::ControlsCell(
     setTextColor(Theme::Color::SecondaryLabel);
     for (QWidget *control : controls)
         control->setParent(this);
+    if (auto *chooser = this->chooser())
+        chooser->addHandler(Control::ValueChanged, [this] { nameChoice(); });
+    nameChoice();
+}
+
+Control *ControlsCell::chooser() const {
+    for (QWidget *widget : m_controls)
+        if (auto *control = dynamic_cast<Control *>(widget); control && control->accessibleRange())
+            return control;
+    return nullptr;
+}
+
+void ControlsCell::nameChoice() {
+    if (const auto *chooser = this->chooser())
+        setAccessibleName(
+            (text().isEmpty() ? chooser->accessibleName() : text()) + u", "_s + chooser->accessibleValue());
 }
 
 void ControlsCell::setValue(const QString &value, const QString &longest) {
@@ -41,6 +57,7 @@ int ControlsCell::valueLeft() const {
 }
 
 void ControlsCell::layoutContent(const QRect &content) {
+    nameChoice();
     int room = content.width() + 2 * RingMargin;
     for (const QWidget *control : m_controls)
         room -= control == m_filling ? 0 : control->sizeHint().width();

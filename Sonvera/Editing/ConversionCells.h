@@ -21,6 +21,10 @@ protected:
 
 private:
     int valueLeft() const;
+    /// What the row is about; the others only help it.
+    Control *chooser() const;
+    /// The row says the choice, too: it is where the keyboard arrives.
+    void nameChoice();
 
     const QList<QWidget *> m_controls;
     QWidget *const m_filling;

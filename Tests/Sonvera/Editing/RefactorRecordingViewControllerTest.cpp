@@ -301,6 +301,7 @@ TEST_F(RefactorRecordingTest, SaysTheRateThatTheMemoHasUntilAnotherIsChosen) {
     EXPECT_EQ(quality->accessibleValue(), u"48 kHz"_s);
     press(u"Lower quality"_s);
     EXPECT_EQ(quality->accessibleValue(), u"16 kHz"_s);
+    EXPECT_EQ(quality->parentWidget()->accessibleName(), u"Quality, 16 kHz"_s);
     press(u"Better quality"_s);
     EXPECT_EQ(quality->accessibleValue(), u"44.1 kHz"_s);
 }
