@@ -2,8 +2,11 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/SegmentedControl.h"
+#include "Platform/Kernel/Format.h"
 #include "Sonvera/Editing/PlaySlider.h"
 #include "Sonvera/MemoActions/MemoText.h"
 #include "Sonvera/Navigation/RootScreens.h"
@@ -289,9 +292,12 @@ void AdvancedMergeRecordingsViewController::merge() {
     const QString title = titles.join(u" + "_s);
     const auto merged = list->addRecordingMergingRecordingDescriptions(
         ranges, {.format = UserDefaults::newRecordingFormat(), .beginsAtOnce = true}, title);
-    if (!merged)
+    if (!merged) {
         conversionFailure(title).present();
-    else if (auto *screens = RootScreens::shared())
+        return;
+    }
+    Accessibility::announce(format(interfaceText("ItemAdded"), merged->title()));
+    if (auto *screens = RootScreens::shared())
         screens->showInList(merged);
 }
 

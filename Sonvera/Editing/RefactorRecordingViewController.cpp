@@ -7,9 +7,11 @@
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
 #include "Platform/Formats/NumberText.h"
 #include "Platform/Interface/Accessibility.h"
+#include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
+#include "Platform/Kernel/Format.h"
 #include "Sonvera/Editing/ConversionCells.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Navigation/Sheet.h"
@@ -338,6 +340,8 @@ void RefactorRecordingViewController::convert(bool replaces) {
     auto *screens = RootScreens::shared();
     if (screens && isPlaying)
         screens->dismissPresentedRecording();
+    if (copy && single())
+        Accessibility::announce(format(interfaceText("ItemAdded"), copy->title()));
     if (screens && copy)
         screens->showInList(copy);
 }
