@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Interface/Accessibility.h"
 #include "Platform/Interface/Drawing.h"
 #include "Platform/Interface/ScrollIndicator.h"
 #include "Platform/Interface/TextTouch.h"
@@ -113,6 +114,10 @@ protected:
             viewport()->update();
     }
     void focusInEvent(QFocusEvent *event) override {
+        // Screen readers say the line that a caret comes to. For eyes, the arrow keys scroll.
+        setTextInteractionFlags(Accessibility::isActive()
+                                    ? Qt::TextBrowserInteraction | Qt::TextSelectableByKeyboard
+                                    : Qt::TextBrowserInteraction);
         QTextBrowser::focusInEvent(event);
         if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason)
             m_showsFocus = event->reason() != Qt::MouseFocusReason;

@@ -1,10 +1,12 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIWebViewController.h"
 
 #include "Platform/Interface/NavigationController.h"
+#include "Tests/Support/Announcements.h"
 #include "Tests/Support/InterfaceTest.h"
 
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTextBlock>
 #include <QTextBrowser>
 
 namespace {
@@ -56,6 +58,14 @@ TEST_F(WebViewTest, PagesLinkToEachOther) {
     EXPECT_EQ(text(), "second");
     follow("../index.html");
     EXPECT_EQ(text(), "start two");
+}
+
+TEST_F(WebViewTest, AScreenReaderGoesThroughTheLines) {
+    const Announcements reader;
+    screen->loadHTMLString("<p>first</p><p>second</p>");
+    browser()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(browser(), Qt::Key_Down);
+    EXPECT_EQ(browser()->textCursor().block().text(), "second");
 }
 
 TEST_F(WebViewTest, TheKeyForBackLeavesTheFirstPage) {
