@@ -279,8 +279,10 @@ QString TableAccessible::surroundingsOf(const IndexPath &path) const {
     QStringList parts;
     if (path.row == 0)
         parts << section.header;
-    if (path.row == table()->numberOfRows(path.section) - 1)
-        parts << section.footer;
+    if (path.row == table()->numberOfRows(path.section) - 1) {
+        const auto *label = qobject_cast<const QLabel *>(section.footerView);
+        parts << (label ? label->text() : section.footer);
+    }
     parts.removeAll(QString());
     return parts.join(u", "_s);
 }
