@@ -1,6 +1,7 @@
 #include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
 
 #include "InHouseLibrary/Accounts/KTACAccountTypeSecurityScopedURL.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/ViewController.h"
 #include "Platform/Linux/FileDialogs.h"
 
@@ -9,7 +10,8 @@
 void KTACAccountLinkerSecurityScopedURL::presentLinkingControllerFromViewController(
     const std::shared_ptr<ViewController> &controller, const Completion &completion) {
     beginLinking(controller, completion);
-    auto *dialog = new QFileDialog(controller ? controller->view()->window() : nullptr);
+    auto *dialog =
+        new QFileDialog(controller ? controller->view()->window() : nullptr, localizedText(u"DirName"_s));
     m_dialog = dialog;
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);

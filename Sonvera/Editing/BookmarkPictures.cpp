@@ -19,7 +19,7 @@ namespace {
 constexpr int LongestEdge = 2048;
 
 QFileDialog *pictureDialog(ViewController &screen, QFileDialog::AcceptMode mode) {
-    auto *dialog = new QFileDialog(screen.view()->window());
+    auto *dialog = new QFileDialog(screen.view()->window(), localizedText("Picture"));
     dialog->setAcceptMode(mode);
     dialog->setDirectory(QStandardPaths::writableLocation(QStandardPaths::PicturesLocation));
     return dialog;
