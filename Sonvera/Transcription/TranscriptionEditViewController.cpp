@@ -241,8 +241,10 @@ void Editor::updateViewForState() {
             0);
     if (textView()->isReadOnly() != isWaiting()) {
         textView()->setReadOnly(isWaiting());
-        // The button that had the keyboard before the service was chosen has gone meanwhile.
-        if (!isWaiting() && view()->hasFocus() && !isCompact())
+        // The button that had the keyboard before the service was chosen has gone meanwhile, and the sheet
+        // has it.
+        const QWidget *focused = view()->window()->focusWidget();
+        if (!isWaiting() && focused && focused->isAncestorOf(textView()) && !isCompact())
             textView()->setFocus(Qt::OtherFocusReason);
     }
     textView()->setPlaceholderText(isWaiting() ? QString() : localizedText("Transcript-Empty"));

@@ -353,7 +353,10 @@ TEST_F(TranscriptionEditViewControllerTest, WaitsForItsTranscription) {
     editor->setTranscription(transcriptOf({"one", "two"}));
     EXPECT_FALSE(button(editor, "Cancel"));
     // As after the sheet that the button has opened, which is gone now.
-    editor->view()->setFocus();
+    QWidget *sheet = editor->view();
+    while (sheet->focusPolicy() == Qt::NoFocus)
+        sheet = sheet->parentWidget();
+    sheet->setFocus();
     std::thread([&] { progress->setProgressFinishedWithError(); }).join();
     settle();
     EXPECT_FALSE(editor->textView()->isReadOnly());
