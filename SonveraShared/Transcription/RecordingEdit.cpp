@@ -17,8 +17,11 @@ SVTranscription transcriptionByReplacing(
     for (SVTranscriptionSegment &text : typed) {
         // Notes below all words stay there, also when the last ones are replaced.
         const bool isBelow = wordsEnd > 0 && text.timestamp >= wordsEnd && text.timestamp > edit.position;
+        // A heading stays above what is inserted at the beginning. Files have long ones in pieces.
+        constexpr double pieces = 0.01;
+        const bool isAbove = text.timestamp < edit.position + pieces;
         text.timestamp =
-            text.timestamp < removedEnd && !isBelow
+            isAbove || (text.timestamp < removedEnd && !isBelow)
                 ? std::min(text.timestamp, edit.position)
                 : std::max(text.timestamp - edit.removedLength, edit.position) + edit.insertedLength;
         if (text.timestamp >= wordsEnd && text.timestamp <= edit.position)

@@ -432,6 +432,13 @@ TEST(TypedText, HasLinesOfItsOwnBesideWhatOthersSay) {
     const SVTranscription typed({{0, 0.001, u"A long"_s}, {0.001, 0.001, u"text"_s}});
     EXPECT_EQ(
         transcriptionByReplacing(typed, {5, 5, 5}, talk).formattedString(), u"A long text\nGood morning."_s);
+    // Words that were inserted at the beginning.
+    const auto begun = [&talk](const SVTranscription &former) {
+        return transcriptionByReplacing(transcriptionAfterEdits(former, {{0, 0, 5}}), {0, 5, 5}, talk)
+            .formattedString();
+    };
+    EXPECT_EQ(begun(meeting), u"Meeting\nGood morning. See you.\nTo do: call"_s);
+    EXPECT_EQ(begun(typed), u"A long text\nGood morning."_s);
     const double length = 0.2; // 0.1 + 0.2 is more than 0.3.
     const SVTranscription read({{0.1, length, u"See you."_s}, {0.3, 0.001, u"\nTo do: call"_s}});
     EXPECT_EQ(
