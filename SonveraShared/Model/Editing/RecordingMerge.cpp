@@ -107,6 +107,11 @@ void Recording::showMergeFailure(
         !error.is(CocoaErrorDomain, CocoaError::FileWriteOutOfSpace)) {
         options.canConvertPartially = true;
         retry = [self = sharedFrom(this), ranges, options](const auto &together) {
+            // What is just being cut out must not come back.
+            if (std::ranges::any_of(ranges, [](const auto &range) { return range.memo->isBeingCut(); })) {
+                together->add(self->title(), localizedText(u"Convert-Busy"_s));
+                return;
+            }
             RecordingMergeOptions again = options;
             again.failures = together;
             if (options.recordingOwnsFiles) {

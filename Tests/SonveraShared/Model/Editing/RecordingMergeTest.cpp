@@ -1,4 +1,5 @@
 // Labels: threads
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Files/SQLite.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
@@ -762,8 +763,22 @@ TEST_F(RecordingMergeTest, ANewMemoComesOnlyWithSound) {
     ASSERT_EQ(alerts.size(), 1);
     ASSERT_EQ(alerts[0].actions.size(), 1);
 
+    // Not with what is just being cut out of a source.
+    const auto retry = alerts.takeFirst().actions[0].run;
+    {
+        const ConversionTurn first(KTNSProgress::progress()), second(KTNSProgress::progress());
+        ASSERT_TRUE(
+            good->mergeRecordingDescriptions(good->recordingDescriptionsChangingPosition(0.5, 0, false),
+                {.format = u"m4a"_s, .recordingOwnsFiles = true}));
+        retry();
+    }
+    drain();
+    EXPECT_EQ(list->count(), 2);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts.takeFirst().message.contains(localizedText(u"Convert-Busy"_s)));
+
     // What is left makes a memo of its own, and the sources stay.
-    alerts.takeFirst().actions[0].run();
+    retry();
     drain();
     EXPECT_TRUE(alerts.isEmpty());
     ASSERT_EQ(list->count(), 3);
