@@ -182,6 +182,7 @@ void TakeStarter::listen() {
             beginSeries();
         waitForSound();
         m_coordinator->pause();
+        m_lastSilence = MainLoop::shared().uptime();
         keepPlace();
     });
 }
@@ -239,7 +240,8 @@ void TakeStarter::beginTake() {
     m_coordinator->setLeadIn(LongestLeadIn);
     setState(State::Starting);
     returnToPlace();
-    if (beginsNewMemo())
+    // What gets loud just after a pause has begun before it, in the memo that is open.
+    if (beginsNewMemo() && MainLoop::shared().uptime() - m_lastSilence >= LeadIn)
         m_coordinator->startInNewRecording(*m_series);
     else
         m_coordinator->start();

@@ -79,6 +79,8 @@ private:
     State m_state = State::Off;
     /// Of the main loop's clock.
     double m_startTime = 0, m_lastSound = 0;
+    /// When silence paused a take.
+    double m_lastSilence = 0;
     /// Where the take belongs; none for the memo's end.
     std::optional<double> m_place;
     /// Whatever the settings say.

@@ -72,6 +72,7 @@ TEST_F(KilledRecording, DISABLED_Records) {
             std::fputs("waits\n", stderr);
             if (sound == 1 && step.startsWith(u"sounds-wait"))
                 break;
+            MainLoop::shared().advance(1);
             frequency = 300;
             ASSERT_TRUE(advanceUntil([&] { return session->starter()->state() == State::Recording; }));
             // It may be on the disk before any sound, and a memo stays for a bookmark alone.

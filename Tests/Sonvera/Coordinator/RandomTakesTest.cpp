@@ -292,6 +292,8 @@ TEST_F(RandomTakes, GiveEachSoundAMemo) {
         session->record();
         for (int sound = 0; sound < 5; ++sound) {
             ASSERT_TRUE(waitFor(State::WaitsForSound)) << qPrintable(history);
+            // What comes sooner belongs to the memo before.
+            MainLoop::shared().advance(0.7);
             // The next memo may be ready or not.
             if (roll(2))
                 finishWork();

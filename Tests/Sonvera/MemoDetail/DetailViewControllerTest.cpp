@@ -402,12 +402,13 @@ TEST_F(DetailViewControllerTest, StartsAndPausesBySound) {
             ASSERT_TRUE(settleUntil([&] { return !isTaking(); }));
             EXPECT_FALSE(coordinator->isRunning());
             EXPECT_EQ(title(), "Waiting") << "for the next sound";
+            advance(1);
             coordinator->setPosition(1);
         }
         EXPECT_EQ(detail->recording() == memo, split == 0);
         EXPECT_EQ(detail->recording()->title(), split == 0 ? "Birds" : "Birds 2");
         // With the half second before each sound, and the one after it.
-        const double length = split == 0 ? 9 : 4.5;
+        const double length = split == 0 ? 10 : 5;
         EXPECT_NEAR(detail->recording()->duration(), length, 1);
         EXPECT_NEAR(memo->duration(), length, 1);
         // A song may begin too softly.

@@ -340,6 +340,30 @@ TEST_F(RecordingSessionTest, AddsAllSoundsToTheMemoThatGetsMore) {
     EXPECT_GT(memo->duration(), 3);
 }
 
+TEST_F(RecordingSessionTest, LeavesTheBeginningOfASoundInItsMemo) {
+    giveEachSoundAMemo();
+    frequency = 0;
+    const auto memo = session->beginNew();
+    session->record();
+    const auto hear = [&](double tone, double silence) {
+        frequency = tone;
+        ASSERT_TRUE(advanceUntil([&] { return coordinator->isTaking(); }));
+        advance(1);
+        frequency = 0;
+        ASSERT_TRUE(advanceUntil([&] { return !coordinator->isTaking(); }));
+        MainLoop::shared().advance(silence);
+    };
+    hear(300, 0);
+    // It may have begun before the pause.
+    hear(500, 1);
+    EXPECT_EQ(coordinator->recording(), memo);
+    hear(700, 0);
+    EXPECT_NE(coordinator->recording(), memo);
+    UserDefaults::setAutoSplitRecordingTime(0);
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    finish();
+}
+
 TEST_F(RecordingSessionTest, RemindsOfEachSoundsMemo) {
     UserDefaults::setDefaultRecordingReminderDescription(u"3600"_s);
     giveEachSoundAMemo();
@@ -349,7 +373,7 @@ TEST_F(RecordingSessionTest, RemindsOfEachSoundsMemo) {
     for (const double tone : {500., 0., 700.}) {
         frequency = tone;
         ASSERT_TRUE(advanceUntil([&] { return coordinator->isTaking() == (tone > 0); }));
-        advance(tone > 0 ? 1 : 0);
+        advance(1);
     }
     memos << coordinator->recording();
     ASSERT_NE(memos[0], memos[1]);
