@@ -13,6 +13,7 @@
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoReaders.h"
 
@@ -73,6 +74,41 @@ QString withColonsOf(const QString &former, QString title) {
     }
     return title;
 }
+
+/// What a memo has beside its sound, for the file that takes its place. Most sound editors save only the
+/// sound.
+class NotesForFile {
+public:
+    NotesForFile(const Recording::Pointer &memo, const Url &url) {
+        const auto file = RecordingFile::recordingFileWithURL(url);
+        Error problem;
+        const QVariantMap own = file->loadMetadataAndReturnError(&problem);
+        if (problem || own.contains(RecordingFileMetadataKeyUID))
+            return;
+        QVariantMap values = memo->infoDictionary();
+        // This sound is another memo's, and nobody has it yet.
+        for (const QString &key : {RecordingFileMetadataKeyUID, Recording::downloadedKey})
+            values.remove(key);
+        values.insert(own);
+        file->saveMetadata(values);
+        m_bookmarks = bookmarksForRecordingDescriptions({{memo}}, 1);
+        m_words = transcriptionForRecordingDescriptions({{memo}}, 1, &m_origin);
+    }
+    void giveTo(Recording &memo) const {
+        if (m_bookmarks && memo.bookmarks()->isEmpty())
+            memo.setBookmarks(m_bookmarks);
+        if (!m_words.isNull() && memo.transcription().isNull()) {
+            memo.setTranscription(m_words);
+            memo.setTranscriptionType(m_origin);
+        }
+        memo.commit();
+    }
+
+private:
+    BookmarkList::Pointer m_bookmarks;
+    SVTranscription m_words;
+    qint64 m_origin = 0;
+};
 } // namespace
 
 // What there is
@@ -359,17 +395,23 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
     result = Result::Failed;
     const QString name = nameOf(url);
     bool isDated = false;
+    std::optional<NotesForFile> notes;
     Error error;
     const auto memo = MemoImport::takeFile(
         m_list, path, fittedName(name),
         [&](const Url &file) {
+            const auto present = recordingForURL(url);
+            if (present && existing == ExistingItem::IsReplaced)
+                notes.emplace(present, file);
             isDated = RecordingFile::recordingFileWithURL(file)->loadMetadataAndReturnError().contains(
                 Recording::dateKey);
-            result = makeWay(recordingForURL(url), existing);
+            result = makeWay(present, existing);
             return result == Result::Done;
         },
         &error);
     if (memo) {
+        if (notes)
+            notes->giveTo(*memo);
         if (existing != ExistingItem::IsKept) {
             removePlaceholder(name);
             noteGivenName(name, memo);

@@ -356,6 +356,40 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     EXPECT_EQ(titles(), QStringList{"Run é"});
 }
 
+// Most sound editors save nothing else.
+TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside) {
+    for (const QString type : {"m4a", "wav", "mp3"}) {
+        SCOPED_TRACE(type.toStdString());
+        const QByteArray upload = "PUT /Talk." + type.toUtf8();
+        ASSERT_EQ(ask(upload, sound(type)), 201);
+        const auto former = list->recordingForFileName("Talk." + type);
+        ASSERT_TRUE(former);
+        former->setDate(Date(700000000));
+        former->setStar(1);
+        former->setTags(u"\"Choir\""_s);
+        former->setReminderDate(Date::now().addingSeconds(86400));
+        former->setDownloaded(true);
+        former->setBookmarks(
+            BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, u"Here"_s)}));
+        former->setTranscription(SVTranscription::transcriptionWithSegments({{0, 0, u"Typed"_s}}));
+        ASSERT_TRUE(former->commitSynchronously(true));
+        const auto reminder = former->reminderDate();
+
+        EXPECT_EQ(ask(upload, sound(type, 880)), 200);
+        EXPECT_TRUE(former->isDeleted());
+        const auto memo = list->recordingForFileName("Talk." + type);
+        ASSERT_TRUE(memo);
+        EXPECT_EQ(memo->date(), Date(700000000));
+        EXPECT_EQ(memo->star(), 1);
+        EXPECT_EQ(memo->tags(), u"\"Choir\"");
+        EXPECT_EQ(memo->reminderDate(), reminder);
+        EXPECT_FALSE(memo->downloaded());
+        ASSERT_EQ(memo->bookmarks()->count(), 1);
+        EXPECT_EQ(memo->bookmarks()->bookmarks().first()->text(), u"Here");
+        EXPECT_EQ(memo->transcription().formattedString(), u"Typed");
+    }
+}
+
 TEST_F(SVWebDAVRecordingServerTest, KeepsWhatAFailedMoveWouldReplace) {
     ASSERT_EQ(ask("PUT /Kept.m4a", sound("m4a")), 201);
     const auto moved = list->recordingForFileName(u"Walk.m4a"_s);
