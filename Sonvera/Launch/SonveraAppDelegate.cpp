@@ -509,7 +509,6 @@ void SonveraAppDelegate::updateInBackground() {
                 completeRecording(coordinator, memo);
         MemoImport::importInbox(list);
         list->updateAndAddRecordingsForReferenceLocations();
-        list->setPersistentTagsToUsedTags();
         TranscriptDrafts::dropUnknown(list);
         MissingWords::dropUnknown(list);
         MemoSending::dropUnknown(list);
@@ -600,6 +599,13 @@ void SonveraAppDelegate::didEnterBackground() {
     if (!m_coordinator->isTaking() && !m_coordinator->isInterrupted())
         m_coordinator->stop();
     m_list->commitSynchronously(false);
+    // Somebody else may get the files before the next start.
+    const auto lifecycle = AppLifecycle::shared();
+    const qint64 task = lifecycle->beginBackgroundTask(u"Forgetting titles"_s);
+    DispatchQueue::global()->async([list = m_list, lifecycle, task] {
+        forgetGoneTitles(list);
+        MainLoop::shared().post([lifecycle, task] { lifecycle->endBackgroundTask(task); });
+    });
 }
 
 void SonveraAppDelegate::willTerminate() {

@@ -27,6 +27,7 @@ void forgetGoneTitles(const RecordingList::Pointer &list) {
     expectOtherThread();
     if (!list->knowsItsRecordings())
         return;
+    list->setPersistentTagsToUsedTags();
     // Else the trash needn't be read.
     if (!titlesWithoutMemo(*list).isEmpty())
         // A memo may just be getting one.

@@ -5,5 +5,5 @@
 class RecordingList;
 
 /// Titles that neither a memo nor the trash has any more are no longer offered, and stand in none of the
-/// files that were kept for them. Not for the main thread.
+/// files that were kept for them. Nor are tags that no memo has. Not for the main thread.
 void forgetGoneTitles(const std::shared_ptr<RecordingList> &list);

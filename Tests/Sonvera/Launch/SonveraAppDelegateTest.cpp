@@ -19,6 +19,7 @@
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Serving/SVWebDAVRecordingServer.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
+#include "SonveraShared/Model/TagList.h"
 #include "SonveraShared/Model/UserActivityManager.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Support/PeerServer.h"
@@ -294,6 +295,13 @@ TEST(SonveraAppDelegate, OpensWhatItsUserOpens) {
     QEvent quitting(QEvent::Quit);
     QCoreApplication::sendEvent(qApp, &quitting);
     EXPECT_FALSE(window.isVisible());
+    // Nor do those who get the files next read what its user has taken away.
+    UserDefaults::setSuggestedTitles({u"Informant"_s, memo->title()});
+    TagList::sharedList()->setTags({u"Informant"_s});
+    AppLifecycle::shared()->setState(AppLifecycle::State::Background);
+    AppLifecycle::shared()->finishBackgroundTasks(60);
+    EXPECT_EQ(UserDefaults::suggestedTitles(), QStringList{memo->title()});
+    EXPECT_TRUE(TagList::sharedList()->tags().isEmpty());
     AppLifecycle::shared()->setState(AppLifecycle::State::Terminating);
     EXPECT_FALSE(coordinator->isRunning());
 }
