@@ -65,10 +65,12 @@ void Coordinator::showRecording(TranscriptionEditController &editor) {
     if (m_task)
         m_task->setDelegate(sharedFrom(this));
     const auto running = m_recording->transcriptionProgress();
+    const auto edit = m_recording->isBeingEdited() ? m_recording->convertionProgress() : nullptr;
     m_loading = KTNSProgress::progress();
+    if (edit)
+        m_loading->setName(localizedText(u"Transcript-Edited"_s));
     editor.setTranscriptionProgress(running ? running : m_loading);
     editor.setBaseFileName(m_recording->fileName().section(u'.', 0, -2));
-    const auto edit = m_recording->isBeingEdited() ? m_recording->convertionProgress() : nullptr;
     // A cut's end moves the words: until then, they can only be read.
     loadTranscription(edit ? nullptr : m_loading);
     if (edit)

@@ -247,7 +247,11 @@ void Editor::updateViewForState() {
         if (!isWaiting() && focused && focused->isAncestorOf(textView()) && !isCompact())
             textView()->setFocus(Qt::OtherFocusReason);
     }
-    textView()->setPlaceholderText(isWaiting() ? QString() : localizedText("Transcript-Empty"));
+    QString hint = localizedText("Transcript-Empty");
+    // What takes longer than loading says why nobody can write yet.
+    if (isWaiting())
+        hint = isTranscribing ? QString() : m_transcriptionProgress->name();
+    textView()->setPlaceholderText(hint);
     m_progressView->setVisible(isTranscribing);
     updateProgressView();
 }

@@ -1,6 +1,7 @@
 #include "Sonvera/Launch/RootViewControllerManager.h"
 
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
+#include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/Button.h"
 #include "Platform/Interface/DeviceIdiom.h"
@@ -21,6 +22,7 @@
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
+#include "SonveraShared/Model/Files/MemoFileLock.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
@@ -700,6 +702,26 @@ TEST_F(RootViewControllerManagerTest, ATranscriptFollowsThePlayBarFromMemoToMemo
     EXPECT_TRUE(model.wait([&] { return memo->transcription().formattedString() == u"!rivers"_s; }));
     EXPECT_EQ(other->transcription().formattedString(), u"lakes"_s);
     RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, ATranscriptSaysWhyNobodyCanWriteWhileItsMemoIsConverted) {
+    registerTranscriptionEditor();
+    screens->memosDidLoad();
+    const auto memo = model.newMemo();
+    saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
+    memo->recalculateFileInfoData();
+    auto hold = memo->fileLock()->take(nullptr);
+    memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, false),
+        {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true});
+    const auto transcript = make<TranscriptionEditCoordinator>(screens->detailViewController(), memo);
+    transcript->startCoordinator();
+    settle();
+    const auto *text = dynamic_cast<TranscriptionEditViewController &>(*transcript->controller()).textView();
+    EXPECT_TRUE(text->isReadOnly());
+    EXPECT_EQ(text->placeholderText(), localizedText("Transcript-Edited"));
+    hold = {};
+    EXPECT_TRUE(model.wait([&] { return !text->isReadOnly(); }));
+    EXPECT_EQ(text->placeholderText(), localizedText("Transcript-Empty"));
 }
 
 TEST_F(RootViewControllerManagerTest, APhoneThatLiesOnItsSideShowsMemosAndWhatIsFound) {
