@@ -105,8 +105,8 @@ void Recording::presentedItemDidChange() {
         hydrateFromCurrentURLAndReturnError();
     }
     // Unsaved changes stay, such as of a memo that hadn't been downloaded. Of bookmarks, both sides' are
-    // wanted, which a save brings together.
-    if (isHydrated() && isFileUnsaved())
+    // wanted, which a save brings together. And the text search reads the rows.
+    if (isHydrated())
         commitSynchronously(false);
 }
 

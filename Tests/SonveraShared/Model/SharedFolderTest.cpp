@@ -255,6 +255,24 @@ TEST_F(SharedFolderTest, WordsThatArriveWhileOthersAreUnsavedStay) {
     EXPECT_EQ(other.texts(), QStringList{u"new"_s});
 }
 
+TEST_F(SharedFolderTest, WordsThatArriveFromAnotherDeviceAreFound) {
+    Synchronizer sync(one, other);
+    putMemo(one, u"Memo.m4a"_s);
+    one.write(u"old"_s);
+    sync.run();
+    other.scan();
+    one.write(u"elephant"_s);
+    sync.run();
+    other.wake();
+    other.list->presentedItemQueue()->async([this] {
+        other.list->presentedSubitemDidChange(Url::fromFilePath(other.folder() + u"/Memo.m4a"_s, false));
+    });
+    other.list->presentedItemQueue()->drain();
+    finishMemoWork();
+    const auto found = other.list->recordingsContainingText(u"elephant"_s, KTNSProgress::progress());
+    EXPECT_EQ(found.value_or(QList<Recording::Pointer>()), other.list->arrayCopy());
+}
+
 TEST_F(SharedFolderTest, WordsForAMemoThatAnotherDeviceHasDeletedBecomeAText) {
     const QByteArray home = qgetenv("HOME");
     qputenv("HOME", QFile::encodeName(folder.path()));
