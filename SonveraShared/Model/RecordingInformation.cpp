@@ -1,5 +1,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -167,6 +168,9 @@ void Recording::rowDidChange(const RecordingRow &former, const QStringList &keys
             orderDidChange(key);
     const auto isSame = [&](auto... fields) { return ((value(fields) == former.*fields) && ...); };
     using R = RecordingRow;
+    // The user filters the list by those that other devices gave, too.
+    if (const QString tags = value(&RecordingRow::tags); !tags.isEmpty() && tags != former.tags)
+        MainLoop::shared().post([tags] { TagList::sharedList()->persistTagsInStringToAllTags(tags); });
     if (isSame(&R::uid, &R::title, &R::reminderDate, &R::reminderActive))
         return;
     if (former.reminderDate)

@@ -15,7 +15,6 @@
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RecordingList.h"
-#include "SonveraShared/Model/TagList.h"
 
 #include <QScopeGuard>
 
@@ -301,8 +300,6 @@ void RecordingList::readImportedFile(const Recording::Pointer &recording) {
     if (m_useiCloud && !recording->isCurrentURLUbiquitous() && !recording->containsSourceFileDescriptions() &&
         MemoFolders::isCloudFolderInReach())
         recording->makeRecordingUbiquitous();
-    if (const QString tags = recording->tags(); !tags.isEmpty())
-        MainLoop::shared().post([tags] { TagList::sharedList()->persistTagsInStringToAllTags(tags); });
     MemoWork::memosLogger()->info("Added memo to list \"%@\" (%@)", recording->title(), recording->uid());
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Files/Containers.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
+#include "SonveraShared/Model/TagList.h"
 #include "Tests/Support/MemoWork.h"
 #include "Tests/Support/QtPrinters.h"
 #include "Tests/Support/Sounds.h"
@@ -255,12 +256,14 @@ TEST_F(SharedFolderTest, WordsThatArriveWhileOthersAreUnsavedStay) {
     EXPECT_EQ(other.texts(), QStringList{u"new"_s});
 }
 
-TEST_F(SharedFolderTest, WordsThatArriveFromAnotherDeviceAreFound) {
+TEST_F(SharedFolderTest, WordsAndTagsThatArriveFromAnotherDeviceAreFound) {
     Synchronizer sync(one, other);
     putMemo(one, u"Memo.m4a"_s);
     one.write(u"old"_s);
     sync.run();
     other.scan();
+    one.wake();
+    one.list->arrayCopy().first()->setTags(TagList::stringFromTags({u"choir"_s}));
     one.write(u"elephant"_s);
     sync.run();
     other.wake();
@@ -271,6 +274,7 @@ TEST_F(SharedFolderTest, WordsThatArriveFromAnotherDeviceAreFound) {
     finishMemoWork();
     const auto found = other.list->recordingsContainingText(u"elephant"_s, KTNSProgress::progress());
     EXPECT_EQ(found.value_or(QList<Recording::Pointer>()), other.list->arrayCopy());
+    EXPECT_TRUE(TagList::sharedList()->tags().contains(u"choir"_s));
 }
 
 TEST_F(SharedFolderTest, WordsForAMemoThatAnotherDeviceHasDeletedBecomeAText) {
