@@ -28,6 +28,8 @@
 namespace {
 /// At a file that can't be saved now.
 constexpr double secondsBetweenLooks = 5, secondsToMakeRoom = 60;
+/// A program that keeps the folder in sync may send the whole file each time.
+constexpr double secondsUntilShared = 60;
 
 /// Most who open a file, such as to set its date, have done so a moment later.
 bool isWrittenByOthers(const QString &path) {
@@ -169,6 +171,9 @@ void Recording::noteChanges() {
     // The file may have room for it; if not, the user hears of it.
     if (database() && !commitRow())
         saveFileLater(secondsBetweenLooks);
+    // Other devices get only the file, and the memo may stay open here for days.
+    else if (isCurrentURLUbiquitous() && isFileUnsaved())
+        saveFileLater(secondsUntilShared);
 }
 
 void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &)) {

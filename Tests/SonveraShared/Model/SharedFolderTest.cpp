@@ -277,6 +277,28 @@ TEST_F(SharedFolderTest, WordsAndTagsThatArriveFromAnotherDeviceAreFound) {
     EXPECT_TRUE(TagList::sharedList()->tags().contains(u"choir"_s));
 }
 
+TEST_F(SharedFolderTest, BookmarksReachOtherDevicesWhileTheMemoStaysOpen) {
+    Synchronizer sync(one, other);
+    putMemo(one, u"Memo.m4a"_s);
+    sync.run();
+    other.scan();
+    one.wake();
+    MainLoop::shared().useManualClock(Date::now());
+    one.list->arrayCopy().first()->setBookmarks(
+        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_s)}));
+    for (const double seconds : {3, 60}) {
+        MainLoop::shared().advance(seconds);
+        finishMemoWork();
+    }
+    MainLoop::shared().useSystemClock();
+    sync.run();
+    other.scan();
+    const auto memo = other.list->arrayCopy().first();
+    memo->bookmarks();
+    finishMemoWork();
+    EXPECT_EQ(memo->bookmarks()->count(), 1);
+}
+
 TEST_F(SharedFolderTest, WordsForAMemoThatAnotherDeviceHasDeletedBecomeAText) {
     const QByteArray home = qgetenv("HOME");
     qputenv("HOME", QFile::encodeName(folder.path()));
