@@ -225,6 +225,17 @@ KTNSData64 SVFileManager::dataWithContentsOfURL(const Url &url) const {
     return data;
 }
 
+void SVFileManager::noteFetched(const Recording::Pointer &recording) {
+    const std::lock_guard lock(monitor());
+    std::erase_if(m_fetched, [](const auto &one) { return one.expired(); });
+    m_fetched.insert(recording);
+}
+
+bool SVFileManager::wasFetched(const Recording::Pointer &recording) const {
+    const std::lock_guard lock(monitor());
+    return m_fetched.contains(recording);
+}
+
 QVariantMap SVFileManager::doAttributesOfItem(const Url &url, Error *error, const Progress &) {
     const QStringList parts = partsOf(url);
     QVariantMap attributes;
@@ -401,7 +412,8 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
         m_list, path, fittedName(name),
         [&](const Url &file) {
             const auto present = recordingForURL(url);
-            if (present && existing == ExistingItem::IsReplaced)
+            // Else it's another sound of the same name, such as a recorder's next "REC001".
+            if (present && existing == ExistingItem::IsReplaced && wasFetched(present))
                 notes.emplace(present, file);
             isDated = RecordingFile::recordingFileWithURL(file)->loadMetadataAndReturnError().contains(
                 Recording::dateKey);
@@ -410,8 +422,10 @@ SVFileManager::Result SVFileManager::takeFile(const QString &path, const Url &ur
         },
         &error);
     if (memo) {
-        if (notes)
+        if (notes) {
             notes->giveTo(*memo);
+            noteFetched(memo);
+        }
         if (existing != ExistingItem::IsKept) {
             removePlaceholder(name);
             noteGivenName(name, memo);

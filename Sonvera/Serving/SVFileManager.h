@@ -26,6 +26,8 @@ public:
     static bool isBeingRecorded(const Recording::Pointer &recording);
     /// Null when there is no such file. Nobody has to wait for whoever reads it.
     KTNSData64 dataWithContentsOfURL(const Url &url) const;
+    /// A client that fetches a memo may edit it: what it sends under that name then is the same memo.
+    void noteFetched(const Recording::Pointer &recording);
 
     /// Whether a file of this name could become a memo now.
     Result canCreateFile(const Url &url, ExistingItem existing) const;
@@ -55,6 +57,7 @@ private:
     static bool isBeingWritten(const Recording::Pointer &recording);
     /// While a memo is open, its file may lack what its user has just changed.
     static void saveIfUnused(const Recording::Pointer &recording);
+    bool wasFetched(const Recording::Pointer &recording) const;
     Result erase(const Recording::Pointer &recording);
     /// Lets another memo have the name.
     Result makeWay(const Recording::Pointer &present, ExistingItem existing);
@@ -81,6 +84,7 @@ private:
     mutable bool m_areGivenNamesRead = false;
     /// Memos whose files came without dates of their own.
     std::set<std::weak_ptr<Recording>, std::owner_less<>> m_undated;
+    std::set<std::weak_ptr<Recording>, std::owner_less<>> m_fetched;
     /// Names, with the moments at which they were taken.
     mutable QHash<QString, Date> m_placeholders;
 };

@@ -84,10 +84,14 @@ void SVWebDAVRecordingServer::startProcessingRequest(const Request &request, con
 
 void SVWebDAVRecordingServer::startProcessingGetOrHead(const Request &request, const Connection &connection) {
     const auto recording = m_memos->recordingForURL(localURLForRemoteURL(request->url()));
-    if (recording && SVFileManager::isBeingRecorded(recording))
+    if (recording && SVFileManager::isBeingRecorded(recording)) {
         replyWithPage(connection, 423, pageOfMemos(localizedText(u"Serving-InUse"_s)));
-    else
-        KTNSWebDAVFileServer::startProcessingGetOrHead(request, connection);
+        return;
+    }
+    // Who copies a file here only asks whether there is one of its name.
+    if (recording && request->method().compare(u"HEAD", Qt::CaseInsensitive) != 0)
+        m_memos->noteFetched(recording);
+    KTNSWebDAVFileServer::startProcessingGetOrHead(request, connection);
 }
 
 void SVWebDAVRecordingServer::serveIndex(const Request &request, const Connection &connection) {

@@ -356,6 +356,21 @@ TEST_F(SVWebDAVRecordingServerTest, ChangesMemosAsTheUserWould) {
     EXPECT_EQ(titles(), QStringList{"Run é"});
 }
 
+TEST_F(SVWebDAVRecordingServerTest, AnotherSoundOfTheSameNameGetsNothingOfTheFormerMemo) {
+    const auto former = list->recordingForFileName(u"Walk.m4a"_s);
+    former->setDate(Date(700000000));
+    former->setTags(u"\"Choir\""_s);
+    former->setTranscription(SVTranscription::transcriptionWithSegments({{0, 0, u"Typed"_s}}));
+    ASSERT_TRUE(former->commitSynchronously(true));
+    EXPECT_EQ(ask("HEAD /Walk.m4a"), 200);
+    EXPECT_EQ(ask("PUT /Walk.m4a", sound("m4a", 880)), 200);
+    const auto memo = list->recordingForFileName(u"Walk.m4a"_s);
+    ASSERT_TRUE(memo);
+    EXPECT_NE(memo->date(), Date(700000000));
+    EXPECT_EQ(memo->tags(), QString());
+    EXPECT_TRUE(memo->transcription().isNull());
+}
+
 // Most sound editors save nothing else.
 TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside) {
     for (const QString type : {"m4a", "wav", "mp3"}) {
@@ -375,7 +390,10 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside)
         ASSERT_TRUE(former->commitSynchronously(true));
         const auto reminder = former->reminderDate();
 
-        EXPECT_EQ(ask(upload, sound(type, 880)), 200);
+        EXPECT_EQ(ask("GET /Talk." + type.toUtf8()), 200);
+        // Some save again and again.
+        for (const double frequency : {660, 880})
+            EXPECT_EQ(ask(upload, sound(type, frequency)), 200);
         EXPECT_TRUE(former->isDeleted());
         const auto memo = list->recordingForFileName("Talk." + type);
         ASSERT_TRUE(memo);
