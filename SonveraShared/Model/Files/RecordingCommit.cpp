@@ -28,8 +28,9 @@
 namespace {
 /// At a file that can't be saved now.
 constexpr double secondsBetweenLooks = 5, secondsToMakeRoom = 60;
-/// A program that keeps the folder in sync may send the whole file each time.
-constexpr double secondsUntilShared = 60;
+/// A program that keeps the folder in sync may send the whole file each time, and begin anew when it changes
+/// meanwhile.
+constexpr double secondsUntilShared = 60, bytesSentPerSecond = 1e6;
 
 /// Most who open a file, such as to set its date, have done so a moment later.
 bool isWrittenByOthers(const QString &path) {
@@ -173,7 +174,8 @@ void Recording::noteChanges() {
         saveFileLater(secondsBetweenLooks);
     // Other devices get only the file, and the memo may stay open here for days.
     else if (isCurrentURLUbiquitous() && isFileUnsaved())
-        saveFileLater(secondsUntilShared);
+        saveFileLater(
+            std::max(secondsUntilShared, double(value(&RecordingRow::fileSize)) / bytesSentPerSecond));
 }
 
 void Recording::callLater(double seconds, std::atomic<bool> &isWaiting, void (*call)(Recording &)) {

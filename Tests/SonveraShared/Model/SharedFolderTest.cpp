@@ -284,12 +284,16 @@ TEST_F(SharedFolderTest, BookmarksReachOtherDevicesWhileTheMemoStaysOpen) {
     other.scan();
     one.wake();
     MainLoop::shared().useManualClock(Date::now());
-    one.list->arrayCopy().first()->setBookmarks(
-        BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_s)}));
-    for (const double seconds : {3, 60}) {
+    const auto shared = one.list->arrayCopy().first();
+    // Others would begin anew each minute to send a large one.
+    shared->setFileSize(500'000'000);
+    shared->setBookmarks(BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"Here"_s)}));
+    for (const double seconds : {3, 490, 10}) {
+        EXPECT_TRUE(shared->areBookmarksDirty());
         MainLoop::shared().advance(seconds);
         finishMemoWork();
     }
+    EXPECT_FALSE(shared->areBookmarksDirty());
     MainLoop::shared().useSystemClock();
     sync.run();
     other.scan();
