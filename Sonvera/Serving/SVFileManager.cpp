@@ -86,8 +86,9 @@ public:
         if (problem || own.contains(RecordingFileMetadataKeyUID))
             return;
         QVariantMap values = memo->infoDictionary();
-        // This sound is another memo's, and nobody has it yet.
-        for (const QString &key : {RecordingFileMetadataKeyUID, Recording::downloadedKey})
+        // This sound is another memo's, nobody has it yet, and an editor may have made it louder.
+        for (const QString &key : {RecordingFileMetadataKeyUID, Recording::downloadedKey,
+                 Recording::volumeKey, Recording::volumeBoostPositionKey})
             values.remove(key);
         values.insert(own);
         file->saveMetadata(values);

@@ -384,6 +384,7 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside)
         former->setTags(u"\"Choir\""_s);
         former->setReminderDate(Date::now().addingSeconds(86400));
         former->setDownloaded(true);
+        former->setVolume(0.02);
         former->setBookmarks(
             BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.1, u"Here"_s)}));
         former->setTranscription(SVTranscription::transcriptionWithSegments({{0, 0, u"Typed"_s}}));
@@ -402,6 +403,7 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside)
         EXPECT_EQ(memo->tags(), u"\"Choir\"");
         EXPECT_EQ(memo->reminderDate(), reminder);
         EXPECT_FALSE(memo->downloaded());
+        EXPECT_EQ(memo->volume(), 0) << "it would be boosted once more";
         ASSERT_EQ(memo->bookmarks()->count(), 1);
         EXPECT_EQ(memo->bookmarks()->bookmarks().first()->text(), u"Here");
         EXPECT_EQ(memo->transcription().formattedString(), u"Typed");
