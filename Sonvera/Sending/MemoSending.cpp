@@ -5,6 +5,7 @@
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Coordinator/GoneMemos.h"
+#include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
 #include <atomic>
@@ -104,11 +105,11 @@ struct Run {
     }
 };
 
-/// Memos that wait for their words let the others pass.
+/// Memos that wait for their words, or for their user, let the others pass.
 void putWaitingLast(QList<PendingSends::Entry> &entries, const RecordingList &list) {
     std::stable_partition(entries.begin(), entries.end(), [&](const PendingSends::Entry &entry) {
         const auto memo = list.recordingForUid(entry.memo);
-        return !memo || !memo->transcriptionProgress();
+        return !memo || (!memo->transcriptionProgress() && !memosBeingNamed().contains(memo->uid()));
     });
 }
 

@@ -966,6 +966,27 @@ TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
     SVSpeechRecognizer::setCatalogue(nullptr);
 }
 
+TEST_F(MemoSendingTest, LetsOtherMemosPassOneWhoseTranscriptIsOpen) {
+    registerTranscriptionEditor();
+    const auto open = memoWithSound(u"Open"_s), other = memoWithSound(u"Other"_s);
+    const auto page = make<ViewController>();
+    hands.window->setRootViewController(page);
+    const auto transcript = make<TranscriptionEditCoordinator>(page, open);
+    transcript->startCoordinator();
+    finishWork();
+    for (const auto &memo : {open, other})
+        PendingSends::write({memo->uid(), destination});
+    MemoSending::resume(coordinator, nullptr);
+    letNamesRest();
+    waitForEnd({other});
+    EXPECT_TRUE(other->downloaded());
+    EXPECT_TRUE(open->uploadProgress());
+    transcript->stopCoordinator();
+    letNamesRest();
+    waitForEnd({open});
+    EXPECT_TRUE(open->downloaded());
+}
+
 TEST_F(MemoSendingTest, SendsAMemoOnceItHasTheTranscriptThatItsPageMakes) {
     registerTranscriptionScreens();
     registerTranscriptionEditor();
