@@ -272,11 +272,13 @@ bool SendRun::isInTheWayOfAll(const Error &error, bool isLast) const {
 }
 
 Error SendRun::reasonToWait() {
-    if (const Error refused = RefusedLogins::shared().reasonFor(*m_account))
+    const Error refused = RefusedLogins::shared().reasonFor(*m_account);
+    if (isWrongAccountLogin(refused))
         return refused;
     const Error silence = reasonOfSilence();
-    // Only the user can say that it may go without TLS. A server that has spoken it will do so again.
-    if (!m_account->isSecureConnectionAssumed() || !isPlainAnswerToTls(silence))
+    // Only the user can say that it may go without TLS, and is asked once. A server that has spoken it will
+    // do so again.
+    if (refused || !m_account->isSecureConnectionAssumed() || !isPlainAnswerToTls(silence))
         return silence;
     // An item's progress would end with the question.
     if (mayTryAgain(silence, KTNSProgress::progress()))

@@ -531,6 +531,25 @@ TEST_F(SendFilesTest, AsksOnceWhetherWhatHasWaitedForItsServerMayGoWithoutTls) {
     settle();
     EXPECT_FALSE(screen->presentedViewController());
     EXPECT_EQ(arrived("Talk.m4a"), "");
+
+    // It may speak TLS later: what answered without was a hotel's network, say.
+    std::atomic<int> questions = 0;
+    const ScriptedServer hotel([&](ServerConnection &client) {
+        ++questions;
+        client.read(1);
+        client.write("HTTP/1.1 400 No\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+        client.finish();
+    });
+    added->setServerAddress(hotel.address.mid(7));
+    const auto second = send();
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return bool(screen->presentedViewController()); }, 60));
+    alert()->choose(alert()->actions().last());
+    settle();
+    ASSERT_TRUE(wait(second));
+    settle();
+    const int before = questions;
+    ASSERT_TRUE(wait(send()));
+    EXPECT_GT(questions, before);
 }
 
 TEST_F(SendFilesTest, HasFilesOnAStickWhenTheyCountAsSent) {
