@@ -218,9 +218,14 @@ bool KTACAccount::findFolder(Error *error) {
 }
 
 bool KTACAccount::isFolderUnchecked() const {
-    // The check puts it between slashes.
+    const auto type = accountType();
+    // The check puts it between slashes. Whoever looks it up has found it.
     const QString path = realPath();
-    return !path.isEmpty() && !path.endsWith(u'/');
+    return type && !type->looksUpFolders() && !path.isEmpty() && !path.endsWith(u'/');
+}
+
+void KTACAccount::setFolderChecked() {
+    setRealPath(realPath() + u'/');
 }
 
 void KTACAccount::nameFolder(const QString &path) {

@@ -102,6 +102,8 @@ public:
     bool findFolder(Error *error);
     /// Whether no check has reached the folder that the user has named. It makes one that is missing.
     bool isFolderUnchecked() const;
+    /// For one that was found to be there without a check.
+    void setFolderChecked();
     /// Takes the folder that the user names. An address that was found for another one goes.
     void nameFolder(const QString &path);
     /// Lets the user sign in. Only changes this object; save it when the completion says so. Main thread.

@@ -430,12 +430,24 @@ bool SendRun::mayTryAgain(const Error &error, const Progress &progress) {
 bool SendRun::makeFolder() {
     if (!m_account->isFolderUnchecked())
         return false;
-    const auto checked = m_account->copy();
+    // Its user may have changed it since the run began.
+    const auto accounts = KTACAccountStore::sharedStore();
+    const auto present = accounts->accountWithIdentifier(m_account->identifier());
+    const auto checked = (present ? present : m_account)->copy();
     if (!checked->validateAccount(std::make_shared<KTNSProgress>()))
         return false;
     m_account = checked;
-    KTACAccountStore::sharedStore()->updateAccount(checked);
+    accounts->updateAccount(checked);
     return true;
+}
+
+void SendRun::noteFolder() {
+    if (!m_account->isFolderUnchecked())
+        return;
+    m_account->setFolderChecked();
+    const auto accounts = KTACAccountStore::sharedStore();
+    if (accounts->accountWithIdentifier(m_account->identifier()) == m_account)
+        accounts->updateAccount(m_account);
 }
 
 SendItem::Contents SendRun::contentsOf(qsizetype index, Error *error) {
@@ -679,6 +691,7 @@ bool SendRun::sendFrom(const Url &place, const Step &step, KTNSFileManager &stor
     if (arrived.isValid() ? arrived.toULongLong() == size : !isGone(unseen)) {
         m_arrived << sent;
         RefusedLogins::shared().remove(*m_account);
+        noteFolder();
         return true;
     }
     if (arrived.isValid())

@@ -80,6 +80,8 @@ private:
     bool findFolder(Error *error);
     /// For an account that was taken while its server was off. False where that isn't the reason.
     bool makeFolder();
+    /// It's there. Should it go later, its user is told: its disk may only be missing.
+    void noteFolder();
     /// Whether the account had to be checked, and that has been done.
     bool mayTryAgain(const Error &error, const Progress &progress);
     Url urlFor(const QString &name) const;

@@ -489,24 +489,60 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
 
 TEST_F(SendFilesTest, MakesTheFolderOfAnAccountThatWasAddedWhileItsServerWasOffAndSaysLaterWhenItsGone) {
     const auto accounts = KTACAccountStore::sharedStore();
-    const auto added = account();
-    added->setTitle("NAS");
-    added->nameFolder("/new/memos/");
-    accounts->saveAccount(added);
-    const auto stored = [&] { return accounts->accountWithIdentifier(added->identifier()); };
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return bool(stored()); }, 60));
-    const auto send = [&] {
-        const auto progresses =
-            Selector::send({.account = stored(), .items = {make<Memo>("Talk", "one")}}, nullptr);
+    // The second one finds the folder.
+    QStringList identifiers;
+    for (const char *title : {"NAS", "Other"}) {
+        const auto added = account();
+        added->setTitle(title);
+        added->nameFolder("/new/memos/");
+        accounts->saveAccount(added);
+        identifiers << added->identifier();
+    }
+    const auto stored = [&](const QString &identifier) {
+        return accounts->accountWithIdentifier(identifier);
+    };
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return bool(stored(identifiers.last())); }, 60));
+    const auto send = [&](const QString &to) {
+        const auto progresses = Selector::send(
+            {.account = stored(to), .items = {make<Memo>(stored(to)->title(), "one")}}, nullptr);
         EXPECT_TRUE(wait(progresses));
         return progresses[0]->error().localizedDescription();
     };
-    EXPECT_EQ(send(), "");
-    EXPECT_EQ(arrived("new/memos/Talk.m4a"), "one");
+    for (const QString &to : std::as_const(identifiers)) {
+        EXPECT_EQ(send(to), "");
+        EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !stored(to)->isFolderUnchecked(); }, 60));
+    }
+    EXPECT_EQ(arrived("new/memos/NAS.m4a"), "one");
 
-    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return !stored()->isFolderUnchecked(); }, 60));
     EXPECT_TRUE(QDir(server.storeFolder() + "/new").removeRecursively());
-    EXPECT_EQ(send(), format(localizedText("Account-FolderGone"), "/new/memos/", "NAS"));
+    for (const QString &to : std::as_const(identifiers))
+        EXPECT_EQ(send(to), format(localizedText("Account-FolderGone"), "/new/memos/", stored(to)->title()));
+}
+
+TEST_F(SendFilesTest, MakesTheFolderThatItsUserHasNamedMeanwhile) {
+    const auto accounts = KTACAccountStore::sharedStore();
+    const auto added = account();
+    added->nameFolder("/wrong");
+    const auto corrected = added->copy();
+    corrected->nameFolder("/right");
+    bool isStored = false;
+    accounts->saveAccount(added, [&](bool isDone, const Error &) { isStored = isDone; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isStored; }, 60));
+    Draft::text = "words";
+    const auto draft = make<Draft>("Talk");
+    draft->onTheWay = [&] {
+        Semaphore end;
+        accounts->updateAccount(corrected, [&](bool, const Error &) { end.signal(); });
+        end.wait();
+    };
+    ASSERT_TRUE(wait(Selector::send({.account = added, .items = {draft}}, nullptr)));
+    EXPECT_EQ(arrived("right/Talk"), "words");
+    EXPECT_FALSE(QFile::exists(server.storeFolder() + "/wrong"));
+    Selector::sendQueue()->drain();
+    isStored = false;
+    accounts->loadCredentials([&](bool, const Error &) { isStored = true; });
+    ASSERT_TRUE(MainLoop::shared().runUntil([&] { return isStored; }, 60));
+    EXPECT_EQ(accounts->accountWithIdentifier(added->identifier())->displayedPath(), "/right");
 }
 
 TEST_F(SendFilesTest, AsksOnceWhetherWhatHasWaitedForItsServerMayGoWithoutTls) {
