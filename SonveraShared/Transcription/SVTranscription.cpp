@@ -22,9 +22,10 @@ qsizetype placeBetweenWords(const QString &text, double part) {
 } // namespace
 
 const QRegularExpression &unspokenText() {
-    // Up to three words, none in small letters: "He said: " is spoken. No blank follows a wide colon.
+    // Up to three words, none in small letters: "He said: " is spoken. Georgian has no others. No blank
+    // follows a wide colon.
     static const QRegularExpression unspoken(
-        uR"(\s*\n(?:\s*(?:[^\s\p{Ll}:：][^\s:：]*\h+){0,2}[^\s\p{Ll}:：][^\s:：]*(?::(?:\s+|$)|：\s*))?)"_s,
+        uR"(\s*\n(?:\s*(?:(?:\p{Georgian}|[^\s\p{Ll}:：])[^\s:：]*\h+){0,2}(?:\p{Georgian}|[^\s\p{Ll}:：])[^\s:：]*(?::(?:\s+|$)|：\s*))?)"_s,
         QRegularExpression::UseUnicodePropertiesOption);
     return unspoken;
 }

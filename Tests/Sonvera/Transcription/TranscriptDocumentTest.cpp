@@ -156,6 +156,7 @@ TEST_F(TranscriptDocumentTest, LinesThatAreTypedAtAParagraphAreItsOwn) {
     } cases[] = {
         {u"Anna: "_s, u".\nAnna: "_s},
         {u"アンナ："_s, u".\nアンナ："_s},
+        {u"ანა: "_s, u".\nანა: "_s},
         {u"Chapter 2\n"_s, u".\nChapter 2\n"_s},
         {u"And "_s, u". And "_s},
     };
