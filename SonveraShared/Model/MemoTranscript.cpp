@@ -64,11 +64,11 @@ bool MemoTranscript::isRowBehind() const {
     return m_changes.areThere() && m_hasRowNotes;
 }
 
-bool MemoTranscript::set(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-    std::optional<quint64> changes) {
+std::optional<quint64> MemoTranscript::set(const SVTranscription &transcription,
+    const std::optional<SVTranscription> &former, std::optional<quint64> changes) {
     const std::lock_guard lock(m_mutex);
     if (changes && *changes != m_changes.current())
-        return false;
+        return {};
     if (!m_changes.areThere())
         m_former = former;
     m_unsaved = transcription;
@@ -76,7 +76,7 @@ bool MemoTranscript::set(const SVTranscription &transcription, const std::option
     m_edits.clear();
     m_text = {};
     m_changes.mark();
-    return true;
+    return m_changes.current();
 }
 
 void MemoTranscript::saveAgain(const SVTranscription &transcription) {
@@ -110,13 +110,13 @@ std::optional<MemoTranscript::Loaded> MemoTranscript::load(
     const std::optional<SVTranscription> &saved, quint64 changes) {
     const std::lock_guard lock(m_mutex);
     if (m_changes.areThere())
-        return Loaded{m_unsaved};
+        return Loaded{m_unsaved, m_changes.current()};
     if (changes != m_changes.current())
         return {};
     // What can't be read now isn't nothing.
     m_isKnownEmpty = saved && saved->isNull();
     if (!saved || m_edits.isEmpty())
-        return Loaded{saved.value_or(SVTranscription())};
+        return Loaded{saved.value_or(SVTranscription()), changes};
     const SVTranscription edited = transcriptionAfterEdits(*saved, std::exchange(m_edits, {}));
     if (edited != *saved) {
         m_unsaved = edited;
@@ -124,7 +124,7 @@ std::optional<MemoTranscript::Loaded> MemoTranscript::load(
         m_isKnownEmpty = edited.isNull();
         m_changes.mark();
     }
-    return Loaded{edited, true};
+    return Loaded{edited, m_changes.current(), true};
 }
 
 void MemoTranscript::setRead(const SVTranscription &transcription) {

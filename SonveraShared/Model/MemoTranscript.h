@@ -38,9 +38,9 @@ public:
     bool isRowBehind() const;
 
     /// The file, which has the former one if that's known, is to get this one. With a number of changes: only
-    /// if there were no more. False otherwise.
-    bool set(const SVTranscription &transcription, const std::optional<SVTranscription> &former = {},
-        std::optional<quint64> changes = {});
+    /// if there were no more; nothing otherwise. Answers how many there are now.
+    std::optional<quint64> set(const SVTranscription &transcription,
+        const std::optional<SVTranscription> &former = {}, std::optional<quint64> changes = {});
     /// The file is to get once more what it has.
     void saveAgain(const SVTranscription &transcription);
     /// The sound has changed. False where there are no words to follow it.
@@ -51,6 +51,7 @@ public:
     /// has been saved meanwhile: then it's to be read again.
     struct Loaded {
         SVTranscription transcription;
+        quint64 changes = 0;
         /// The words have followed the sound, which the row has to know.
         bool isRowBehind = false;
     };

@@ -666,7 +666,9 @@ private:
     BookmarkList::Pointer keptBookmarks(const QByteArray &archive, Error *error) const;
     /// Adds what the file has got from others since the memo read it.
     void keepWordsOfOthers(const Url &place, Unsaved &unsaved);
-    void transcriptionDidChange(const SVTranscription &transcription);
+    void transcriptionDidChange(const SVTranscription &transcription, quint64 changes);
+    /// For all objects of the memo, unless there were more changes since.
+    void cacheTranscription(const SVTranscription &transcription, quint64 changes) const;
     QString transcriptionCacheKey() const;
     /// Before the memo gets another file, and once it has it: an earlier one may have had the same name.
     void forgetCachedTranscription() const;

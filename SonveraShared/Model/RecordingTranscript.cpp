@@ -47,6 +47,13 @@ void Recording::forgetCachedTranscription() const {
     TranscriptionCache::shared().store(transcriptionCacheKey(), {});
 }
 
+void Recording::cacheTranscription(const SVTranscription &transcription, quint64 changes) const {
+    TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+    // Whoever has changed it meanwhile may have been here before.
+    if (const auto state = m_transcript.state(); state.changes != changes || state.isBehindSound)
+        forgetCachedTranscription();
+}
+
 std::optional<SVTranscription> Recording::knownTranscription() const {
     const MemoTranscript::State state = m_transcript.state();
     if (state.unsaved)
@@ -74,24 +81,23 @@ SVTranscription Recording::transcription(Error *error) {
 
 void Recording::setTranscription(const SVTranscription &transcription) {
     hydrate();
-    m_transcript.set(transcription, knownTranscription());
-    transcriptionDidChange(transcription);
+    transcriptionDidChange(transcription, *m_transcript.set(transcription, knownTranscription()));
 }
 
 bool Recording::replaceTranscription(const SVTranscription &transcription, quint64 changes) {
     hydrate();
-    if (!m_transcript.set(transcription, knownTranscription(), changes))
-        return false;
-    transcriptionDidChange(transcription);
-    return true;
+    const auto now = m_transcript.set(transcription, knownTranscription(), changes);
+    if (now)
+        transcriptionDidChange(transcription, *now);
+    return now.has_value();
 }
 
-void Recording::transcriptionDidChange(const SVTranscription &transcription) {
+void Recording::transcriptionDidChange(const SVTranscription &transcription, quint64 changes) {
     {
         const std::lock_guard lock(m_valuesLock);
         markChanged(Row | File, transcriptionTypeKey);
     }
-    TranscriptionCache::shared().store(transcriptionCacheKey(), transcription);
+    cacheTranscription(transcription, changes);
 }
 
 void Recording::keepWordsOfOthers(const Url &place, Unsaved &unsaved) {
@@ -117,7 +123,7 @@ void Recording::editTranscription(const RecordingEdit &edit) {
     if ((edit.removedLength <= 0 && edit.insertedLength <= 0) || !m_transcript.edit(edit))
         return;
     markRowChanged();
-    TranscriptionCache::shared().store(transcriptionCacheKey(), {});
+    forgetCachedTranscription();
     MemoWork::fileOperationQueue()->async([self = sharedFrom(this)] {
         self->transcription();
         self->commitSynchronously(false);
@@ -156,7 +162,7 @@ SVTranscription Recording::readTranscription(Error *error) {
     // A transcription that was set meanwhile needs no file.
     if (problem && !m_transcript.isUnsaved())
         fail(error, problem);
-    TranscriptionCache::shared().store(transcriptionCacheKey(), loaded->transcription);
+    cacheTranscription(loaded->transcription, loaded->changes);
     return loaded->transcription;
 }
 
