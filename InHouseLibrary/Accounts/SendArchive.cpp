@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Accounts/SendNames.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Foundation/Values/TextExtensions.h"
+#include "InHouseLibrary/Interface/Alerts/FailureGroups.h"
 #include "InHouseLibrary/Interface/Controllers/KTUIProgressViewController.h"
 #include "InHouseLibrary/Storage/Archives/KTNSFileManagerZip.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
@@ -15,11 +16,12 @@ namespace {
 using Selector = KTUISendSelectorViewController;
 const QString extension = u"zip"_s;
 
+/// Of many, the first ones.
 QString namesOf(const QList<SendItem::Pointer> &items) {
-    QStringList names;
+    QList<NamedFailure> all;
     for (const auto &item : items)
-        names << item->name();
-    return names.join(u", "_s);
+        all << NamedFailure{item->name(), {}};
+    return all.isEmpty() ? QString() : groupedByReason(all).first().name;
 }
 
 /// The archive, as the one thing that is sent. Its file goes with it.

@@ -420,6 +420,7 @@ TEST_F(SendFilesTest, PacksAnArchiveThatOthersOpen) {
     for (int i = 0; i < 50; ++i)
         memos << make<Memo>("Talk", QByteArray::number(i));
     const QString password = "a b@/#%ä";
+    Announcements heard;
     const auto progresses =
         Selector::send({.account = account(),
                            .destination = {.password = password, .encryptionType = SendEncryptionAES256},
@@ -430,6 +431,10 @@ TEST_F(SendFilesTest, PacksAnArchiveThatOthersOpen) {
         << progresses.first()->error().localizedDescription().toStdString();
     for (const auto &memo : memos)
         EXPECT_EQ(std::static_pointer_cast<Memo>(memo)->results, QList{true});
+    Selector::sendQueue()->drain();
+    settle();
+    EXPECT_EQ(
+        heard.take(), QStringList{"“" + QString("Talk, ").repeated(8).chopped(2) + " and 42 more” was sent"});
     QTemporaryDir unpacked;
     QProcess sevenZip;
     sevenZip.start("7z", {"x", "-p" + password, "-o" + unpacked.path(), server.storeFolder() + "/Talk.zip"});
