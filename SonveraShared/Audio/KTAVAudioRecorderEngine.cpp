@@ -117,8 +117,12 @@ bool KTAVAudioRecorder::startEngine(Error *error) {
         useMonitoringDestination();
     if (!m_engine->start(error)) {
         // Whoever can't hear the input may still record it.
-        if (!m_monitoringEnabled || !m_engine->setMonitoringEnabled(false) || !m_engine->start())
+        if (!m_monitoringEnabled || !m_engine->setMonitoringEnabled(false))
             return false;
+        if (!m_engine->start()) {
+            m_engine->setMonitoringEnabled(true);
+            return false;
+        }
         m_monitoringEnabled = false;
         recorderLogger()->error("Monitoring disabled");
     }

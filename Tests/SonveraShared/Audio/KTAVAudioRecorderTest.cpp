@@ -598,6 +598,12 @@ TEST_F(KTAVAudioRecorderTest, MeasuresAndLetsTheInputBeHeard) {
     EXPECT_NEAR(recorder->peakPowerForChannel(0), -6.02, 0.2);
     EXPECT_EQ(recorder->averagePowerForChannel(11), -120);
     EXPECT_GT(devices->takeOutput().frames(), 40000);
+    const AudioPort microphone = session->availableInputs().first();
+    devices->unplug(microphone.uid);
+    advance(0.5);
+    devices->plug(Direction::Input, microphone);
+    advance(1);
+    EXPECT_GT(devices->takeOutput().frames(), 40000) << "the microphone was away for a moment";
 
     // Other headphones, or none, are no reason to miss a frame.
     const Url memo = place(u"memo.wav"_s);
