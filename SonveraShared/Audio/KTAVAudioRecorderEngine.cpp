@@ -214,10 +214,13 @@ void KTAVAudioRecorder::audioSessionRouteDidChange(RouteChangeReason reason) {
 bool KTAVAudioRecorder::startListening(std::function<void(const Error &)> failed, Error *error) {
     m_listener = std::move(failed);
     m_engine->setMeteringEnabled(true);
-    if (m_engine->isRunning() || startEngine(error))
+    Error problem;
+    // One that has just gone may be replaced in a moment.
+    if (m_engine->isRunning() || startEngine(&problem) ||
+        (m_inputWait.isValid() && problem.is(PosixErrorDomain, ENODEV)))
         return true;
     stopListening();
-    return false;
+    return fail(error, problem);
 }
 
 void KTAVAudioRecorder::stopListening() {

@@ -435,6 +435,33 @@ TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
     expectSound(*memo, {{300, 2}, {500, 2}, {700, 2}, {900, 2}, {1100, 2}});
 }
 
+TEST_F(RecordingSessionTest, WaitsForSoundWhileTheMicrophoneChanges) {
+    giveEachSoundAMemo();
+    UserDefaults::setAutoSplitRecordingTime(0);
+    QStringList alerts;
+    UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.title; };
+    const AudioPort microphone = AudioSession::shared()->ports(AudioDevices::Direction::Input).first();
+    session->beginNew();
+    session->record();
+    ASSERT_TRUE(advanceUntil([&] { return coordinator->isTaking(); }));
+    advance(1);
+    // Longer than the silence that pauses it.
+    devices->unplug(microphone.uid);
+    MainLoop::shared().advance(1.5);
+    EXPECT_EQ(session->starter()->state(), TakeStarter::State::WaitsForSound);
+    devices->plug(AudioDevices::Direction::Input, microphone);
+    EXPECT_TRUE(advanceUntil([&] { return coordinator->isTaking(); }));
+    EXPECT_EQ(alerts, QStringList());
+    devices->unplug(microphone.uid);
+    MainLoop::shared().advance(4);
+    EXPECT_EQ(session->starter()->state(), TakeStarter::State::Off);
+    EXPECT_EQ(alerts.size(), 1) << qPrintable(alerts.join(u'|'));
+    devices->plug(AudioDevices::Direction::Input, microphone);
+    UserAlert::presenter() = {};
+    UserDefaults::setDefaultRecordingControllerType(TakeStarter::AtOnce);
+    finish();
+}
+
 TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {
     registerSharedClasses();
     const AudioPort earbuds{.type = AudioPortType::Usb, .uid = "earbuds", .name = "Earbuds", .channels = 1};
