@@ -245,6 +245,11 @@ void RootViewControllerManager::focusRecording(Qt::FocusReason reason) {
         static_cast<OverlayViewController &>(*m_root).focusRoundButton(reason);
 }
 
+void RootViewControllerManager::focusRow() {
+    if (presentationDoneInPopover())
+        m_memos->focusLoaded();
+}
+
 bool RootViewControllerManager::isRecordingControllerHidden() const {
     return !m_detail->isEditing() && !isRecordingOrWaitingForActivation();
 }

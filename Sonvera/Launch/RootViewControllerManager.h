@@ -38,6 +38,7 @@ public:
     void showInList(const Recording::Pointer &recording) override;
     void toggleRecording() override;
     void focusRecording(Qt::FocusReason reason) override;
+    void focusRow() override;
     bool isRecordingControllerHidden() const override;
     bool isRecordingOrWaitingForActivation() const override;
     bool isPresentedRecordingUnasked() const override;

@@ -268,11 +268,13 @@ void DetailViewController::finishRecording() {
     if (!isEditing())
         return;
     m_session->finish();
-    // Keys act on the memo that is there now. Without a list beside it, Play has the keyboard.
-    if (auto *screens = RootScreens::shared();
-        screens && m_recording &&
-        (screens->presentationDoneInPopover() || !showsFocus(QApplication::focusWidget())))
-        screens->focusRecording(Qt::MouseFocusReason);
+    // Keys act on the memo that is there now. Where it has no row, Play has the keyboard.
+    if (auto *screens = RootScreens::shared(); screens && m_recording) {
+        if (showsFocus(QApplication::focusWidget()))
+            screens->focusRow();
+        else
+            screens->focusRecording(Qt::MouseFocusReason);
+    }
     Accessibility::announce(localizedText("Detail-Ended"));
 }
 

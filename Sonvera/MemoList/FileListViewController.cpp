@@ -293,6 +293,13 @@ void FileListViewController::focusList() {
         showsFocus(QApplication::focusWidget()) ? Qt::TabFocusReason : Qt::OtherFocusReason);
 }
 
+void FileListViewController::focusLoaded() {
+    if (!indexPathOfElement(variantOf(m_loaded)).isValid())
+        return;
+    goOnFromLoaded();
+    focusList();
+}
+
 void FileListViewController::hideFocus() {
     if (isSelecting() || !tableView()->hasFocus())
         return;

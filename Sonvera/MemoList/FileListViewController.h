@@ -19,6 +19,8 @@ public:
     const std::shared_ptr<SearchWithFilterController> &searchController() const { return m_search; }
     /// Gives the keyboard to the list, at the row where it was, or beside it when that has gone.
     void focusList();
+    /// To the marked memo, unless a search hides it.
+    void focusLoaded();
     /// After a press with the mouse, no ring shows any more which row has the keyboard: the marked one.
     void hideFocus();
     /// To the list, or, where that is empty, to what begins the first memo.

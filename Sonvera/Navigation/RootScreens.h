@@ -42,6 +42,8 @@ public:
     /// Gives the keyboard to where Space does the same: that button, or after a press with the mouse the list
     /// beside the memo.
     virtual void focusRecording(Qt::FocusReason) {}
+    /// Gives the keyboard to the memo's row in the list beside it, if there is one.
+    virtual void focusRow() {}
     /// False while the detail records, waits for a take to begin, or edits.
     virtual bool isRecordingControllerHidden() const = 0;
     /// Whether the detail records, or waits for a take to begin.

@@ -378,17 +378,32 @@ TEST_F(RootViewControllerManagerTest, WhoEndsARecordingWithKeysNamesItWithTheNex
     settle();
     EXPECT_EQ(memo->title(), u"Lecture"_s);
     EXPECT_TRUE(model.coordinator->isRunning());
-    for (auto *widget : window->findChildren<Control *>())
-        if (widget->isVisible() && widget->accessibleName() == u"Done")
-            widget->setFocus(Qt::TabFocusReason);
-    press(Qt::Key_Return);
-    settle();
+    const auto pressDone = [&] {
+        for (auto *widget : window->findChildren<Control *>())
+            if (widget->isVisible() && widget->accessibleName() == u"Done")
+                widget->setFocus(Qt::TabFocusReason);
+        press(Qt::Key_Return);
+        settle();
+    };
+    // Whoever has looked at others meanwhile, too.
+    press(Qt::Key_Down);
+    pressDone();
     ASSERT_TRUE(model.wait([&] { return !memo->hasReadPreventingProgress(); }));
     press(Qt::Key_F2);
     type(u"New\n"_s);
     settle();
     EXPECT_EQ(memo->title(), u"New"_s);
     EXPECT_EQ(other->title(), u"Other"_s);
+
+    screens->presentNewRecordingAndStartRecording(true);
+    ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+    screens->beginSearch(u"Other"_s);
+    settle(1);
+    pressDone();
+    press(Qt::Key_F2);
+    type(u"Wrong\n"_s);
+    settle();
+    EXPECT_EQ(other->title(), u"Other"_s) << "the search hides the new one";
     RootScreens::setShared(nullptr);
 }
 
