@@ -560,6 +560,8 @@ TEST_F(DetailViewControllerTest, BeginsTheNextMemoBySoundOnlyIfTheSettingsSaySo)
         EXPECT_TRUE(settleUntil([&] { return title() == (isLoud ? "Recording" : "Waiting"); }));
         EXPECT_EQ(detail->recording(), memo);
     }
+    // What comes sooner belongs to the memo before.
+    settle();
     quiet(false);
     EXPECT_TRUE(settleUntil([&] { return title() == "Recording" && detail->recording() != memo; }));
     finish();
