@@ -74,6 +74,7 @@ void TableView::reloadData() {
     }
     m_isStale = true;
     m_rowAnimation.finish();
+    auto *current = cellForRow(m_current);
     // What the user has in hand follows its element.
     std::vector<TableViewCell *> held;
     for (const auto &[path, cell] : std::map(m_cells)) {
@@ -83,7 +84,10 @@ void TableView::reloadData() {
             retire(cell);
     }
     m_cells.clear();
+    // The others come once it's known where the keyboard is.
+    const bool wasLayingOut = std::exchange(m_isLayingOut, true);
     load();
+    m_isLayingOut = wasLayingOut;
     for (TableViewCell *cell : held) {
         const IndexPath after = rowOf(cell->m_element, cell->m_path);
         if (!after.isValid()) {
@@ -98,6 +102,9 @@ void TableView::reloadData() {
     }
     const bool hadCurrent = m_current.isValid();
     m_current = hadCurrent ? rowOf(m_currentElement, m_current) : IndexPath();
+    // Screen readers would be silent at a row that has the cell of the one where they are.
+    if (current && current->m_isCurrent)
+        current->m_formerPath = m_current;
     m_currentPlace = {};
     m_highlighted = {};
     pruneSelection();

@@ -667,6 +667,16 @@ TEST_F(TableViewTest, AReloadLeavesEachRowItsCell) {
     const auto *before = table->cellForRow({0, 0});
     table->reloadData();
     EXPECT_EQ(table->cellForRow({0, 0}), before);
+
+    table->setFocus(Qt::TabFocusReason);
+    fill({"x", "a", "b", "c"});
+    table->reloadData();
+    EXPECT_EQ(table->cellForRow({0, 1}), before) << "the keyboard's row has moved";
+    // At the next row, a reader would be silent if that had the gone one's cell.
+    const auto *gone = table->cellForRow({0, 1});
+    fill({"x", "b", "c"});
+    table->reloadData();
+    EXPECT_NE(table->cellForRow({0, 1}), gone);
 }
 
 TEST_F(TableViewTest, SaysWhatAKeyHasTicked) {
