@@ -14,6 +14,9 @@ public:
         const QString &name, const QList<QWidget *> &controls, QWidget *filling, QWidget *parent = nullptr);
     /// Stands behind the name. The controls leave room for the longest one.
     void setValue(const QString &value, const QString &longest);
+    /// The row says the choice, too: it is where the keyboard arrives. To be called when that has changed
+    /// otherwise than by the user's hand.
+    void nameChoice();
 
 protected:
     void layoutContent(const QRect &content) override;
@@ -23,8 +26,6 @@ private:
     int valueLeft() const;
     /// What the row is about; the others only help it.
     Control *chooser() const;
-    /// The row says the choice, too: it is where the keyboard arrives.
-    void nameChoice();
 
     const QList<QWidget *> m_controls;
     QWidget *const m_filling;

@@ -227,6 +227,7 @@ bool RefactorRecordingViewController::isCompressSelected() const {
 void RefactorRecordingViewController::setCompressSelected(bool isSelected) {
     view();
     m_format->setSelectedIndex(isSelected);
+    static_cast<ControlsCell *>(m_cells[Row::Format])->nameChoice();
     showEstimates();
 }
 
@@ -236,6 +237,7 @@ double RefactorRecordingViewController::playbackRate() const {
 
 void RefactorRecordingViewController::setPlaybackRate(double rate) {
     m_rate->setValue(rate);
+    static_cast<ControlsCell *>(m_cells[Row::PlaybackRate])->nameChoice();
     m_exactRate = rate;
     showEstimates();
 }

@@ -304,6 +304,11 @@ TEST_F(RefactorRecordingTest, SaysTheRateThatTheMemoHasUntilAnotherIsChosen) {
     EXPECT_EQ(quality->parentWidget()->accessibleName(), u"Quality, 16 kHz"_s);
     press(u"Better quality"_s);
     EXPECT_EQ(quality->accessibleValue(), u"44.1 kHz"_s);
+    for (const bool isCompressed : {true, false}) {
+        screen->setCompressSelected(isCompressed);
+        EXPECT_EQ(find<SegmentedControl>(u"Format"_s)->parentWidget()->accessibleName(),
+            isCompressed ? u"Format, m4a, 2 of 2"_s : u"Format, wav, 1 of 2"_s);
+    }
 }
 
 TEST_F(RefactorRecordingTest, EscapeCancelsAndAPressBesideAsks) {
