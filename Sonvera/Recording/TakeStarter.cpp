@@ -17,6 +17,8 @@ constexpr double EachSound = -1;
 constexpr double MostSecondsOfSilence = 10;
 /// A word is well under way when it's loud enough.
 constexpr double LeadIn = 0.6;
+/// How long a sound may have gone on when it's found to be loud.
+constexpr double SecondsToGetLoud = 0.3;
 /// What comes while the memo is still being made ready isn't lost.
 constexpr double LongestLeadIn = 10;
 } // namespace
@@ -240,8 +242,8 @@ void TakeStarter::beginTake() {
     m_coordinator->setLeadIn(LongestLeadIn);
     setState(State::Starting);
     returnToPlace();
-    // What gets loud just after a pause has begun before it, in the memo that is open.
-    if (beginsNewMemo() && MainLoop::shared().uptime() - m_lastSilence >= LeadIn)
+    // What gets loud just after a pause may have begun before it, in the memo that is open.
+    if (beginsNewMemo() && MainLoop::shared().uptime() - m_lastSilence >= SecondsToGetLoud)
         m_coordinator->startInNewRecording(*m_series);
     else
         m_coordinator->start();
