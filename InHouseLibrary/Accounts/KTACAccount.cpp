@@ -225,7 +225,9 @@ bool KTACAccount::isFolderUnchecked() const {
 }
 
 void KTACAccount::setFolderChecked() {
-    setRealPath(realPath() + u'/');
+    // As the service URL has it: without the blanks at its ends, and the same when several say so at once.
+    if (const auto type = accountType())
+        setRealPath(type->normalizePath(realPath().trimmed()));
 }
 
 void KTACAccount::nameFolder(const QString &path) {

@@ -494,12 +494,12 @@ TEST_F(SendFilesTest, LetsTheUserCorrectTheAccountForTheRestOfTheRun) {
 
 TEST_F(SendFilesTest, MakesTheFolderOfAnAccountThatWasAddedWhileItsServerWasOffAndSaysLaterWhenItsGone) {
     const auto accounts = KTACAccountStore::sharedStore();
-    // The second one finds the folder.
+    // The second one finds the folder, though a blank was pasted with its name.
     QStringList identifiers;
-    for (const char *title : {"NAS", "Other"}) {
+    for (const auto &[title, folder] : {std::pair("NAS", "/new/memos/"), std::pair("Other", "/new/memos ")}) {
         const auto added = account();
         added->setTitle(title);
-        added->nameFolder("/new/memos/");
+        added->nameFolder(folder);
         accounts->saveAccount(added);
         identifiers << added->identifier();
     }
@@ -516,12 +516,14 @@ TEST_F(SendFilesTest, MakesTheFolderOfAnAccountThatWasAddedWhileItsServerWasOffA
     for (const QString &to : std::as_const(identifiers)) {
         EXPECT_EQ(send(to), "");
         EXPECT_TRUE(MainLoop::shared().runUntil([&] { return !stored(to)->isFolderUnchecked(); }, 60));
+        EXPECT_EQ(send(to), "");
     }
     EXPECT_EQ(arrived("new/memos/NAS.m4a"), "one");
 
     EXPECT_TRUE(QDir(server.storeFolder() + "/new").removeRecursively());
     for (const QString &to : std::as_const(identifiers))
-        EXPECT_EQ(send(to), format(localizedText("Account-FolderGone"), "/new/memos/", stored(to)->title()));
+        EXPECT_EQ(send(to),
+            format(localizedText("Account-FolderGone"), stored(to)->displayedPath(), stored(to)->title()));
 }
 
 TEST_F(SendFilesTest, MakesTheFolderThatItsUserHasNamedMeanwhile) {
