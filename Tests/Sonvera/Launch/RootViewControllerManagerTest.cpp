@@ -398,7 +398,9 @@ TEST_F(RootViewControllerManagerTest, WhoEndsARecordingWithKeysNamesItWithTheNex
     screens->presentNewRecordingAndStartRecording(true);
     ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
     screens->beginSearch(u"Other"_s);
-    settle(1);
+    const auto *rows = window->findChild<TableView *>();
+    ASSERT_TRUE(model.wait([&] { return rows->numberOfRows(0) == 1; }));
+    settle();
     pressDone();
     press(Qt::Key_F2);
     type(u"Wrong\n"_s);
