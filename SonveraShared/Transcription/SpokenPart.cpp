@@ -29,22 +29,26 @@ Piece longestCommonPiece(QStringView text, QStringView said, Occurrence occurren
     return longest;
 }
 
-qsizetype spokenLength(const QString &text) {
-    return QString(text).remove(unspokenText()).size();
+QString spokenTextIn(QString text) {
+    return text.remove(unspokenText());
 }
 
 /// Whether a piece of the text belongs to the one found before. Any two texts have some letters in common.
 /// Who speaks next may stand between them.
-bool isNear(const Piece &piece, QStringView text, QStringView textBetween, qsizetype lostBetween) {
-    if (piece.length <= std::max<qsizetype>(std::abs(spokenLength(textBetween.toString()) - lostBetween), 1))
+bool isNear(
+    const Piece &piece, QStringView text, QStringView textBetween, QStringView said, qsizetype lostBetween) {
+    const qsizetype typedBetween = spokenTextIn(textBetween.toString()).size();
+    if (piece.length <= std::max<qsizetype>(std::abs(typedBetween - lostBetween), 1))
         return false;
     if (!textBetween.contains(u'\n'))
         return true;
     // Headings and notes have lines of their own, most of which nobody has said.
     const qsizetype start = text.first(piece.inText).lastIndexOf(u'\n') + 1;
     const qsizetype end = text.indexOf(u'\n', piece.inText + piece.length);
-    const QStringView line = text.sliced(start, (end < 0 ? text.size() : end) - start);
-    return piece.length * 2 >= spokenLength(u'\n' + line.toString());
+    const QString line =
+        spokenTextIn(u'\n' + text.sliced(start, (end < 0 ? text.size() : end) - start).toString());
+    // What was corrected there falls into several pieces.
+    return spokenPartOf(line, said).size() * 2 >= line.size();
 }
 } // namespace
 
@@ -62,7 +66,7 @@ SpokenPart spokenPartOf(QStringView text, QStringView said, Occurrence occurrenc
     while (true) {
         const Piece piece = longestCommonPiece(text.first(start), said.first(saidStart), Occurrence::Last);
         if (!isNear(piece, text.first(start), text.first(start).sliced(piece.inText + piece.length),
-                saidStart - piece.inSaid - piece.length))
+                said.first(saidStart), saidStart - piece.inSaid - piece.length))
             break;
         start = piece.inText;
         saidStart = piece.inSaid;
@@ -70,7 +74,8 @@ SpokenPart spokenPartOf(QStringView text, QStringView said, Occurrence occurrenc
     }
     while (true) {
         const Piece piece = longestCommonPiece(text.sliced(end), said.sliced(saidEnd), Occurrence::First);
-        if (!isNear(piece, text.sliced(end), text.sliced(end, piece.inText), piece.inSaid))
+        if (!isNear(
+                piece, text.sliced(end), text.sliced(end, piece.inText), said.sliced(saidEnd), piece.inSaid))
             break;
         end += piece.inText + piece.length;
         saidEnd += piece.inSaid + piece.length;

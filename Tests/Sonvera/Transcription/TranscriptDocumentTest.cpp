@@ -46,7 +46,9 @@ TEST_F(TranscriptDocumentTest, WhatIsTypedSharesTheTimeOfWordsOrHasNone) {
         japanese({{3, 4, u"みなさんおはようございます。"_s}, {7, 4, u"屋根を直さないといけません。"_s}}),
         hour({{0, 4, u"Good morning everybody."_s}, {4, 90, u"The roof has to be repaired."_s},
             {94, 4, u"See you next week."_s}}),
-        interview({{0, 7, u"Hello. Thanks for coming here"_s}, {7, 4, u"today, Ben. Sure."_s}});
+        interview({{0, 7, u"Hello. Thanks for coming here"_s}, {7, 4, u"today, Ben. Sure."_s}}),
+        question({{0, 7, u"We have to fix the roof before winter. Who of you can help on Saturday?"_s},
+            {7, 4, u"I can."_s}});
     const struct {
         const char *name;
         const SVTranscription &initial;
@@ -76,6 +78,10 @@ TEST_F(TranscriptDocumentTest, WhatIsTypedSharesTheTimeOfWordsOrHasNone) {
         {"notes in place of the last word", interview, u" Sure."_s, u"\nMeasure it"_s,
             u"0+7 Hello. Thanks for coming here|7+4 today, Ben.|11+0 \nMeasure it"_s,
             u"today, Ben.\nMeasure it"_s, true},
+        {"a line's end behind a corrected sentence", question, u"roof before winter. "_s,
+            u"ceiling before winter.\n"_s,
+            u"0+7 We have to fix the ceiling before winter.\nWho of you can help on Saturday?|7+4 I can."_s,
+            u"I can."_s, true},
         {"between", talk, u"The roof"_s, u"\nAside\n"_s,
             u"3+4 Good morning everybody.|7+4 \nAside\nThe roof has to be repaired.|11+4 See you next week."_s,
             u"\nAside\nThe roof has to be repaired. See you next week."_s},
