@@ -977,7 +977,6 @@ TEST_F(MemoSendingTest, LetsOtherMemosPassOneWhoseTranscriptIsOpen) {
     for (const auto &memo : {open, other})
         PendingSends::write({memo->uid(), destination});
     MemoSending::resume(coordinator, nullptr);
-    letNamesRest();
     waitForEnd({other});
     EXPECT_TRUE(other->downloaded());
     EXPECT_TRUE(open->uploadProgress());
