@@ -125,10 +125,9 @@ void show(const std::shared_ptr<ViewController> &presenter,
 /// Until the sheet has gone, the memo isn't sent by itself.
 void showNames(const std::shared_ptr<ViewController> &presenter,
     const std::shared_ptr<KTUIValueSelectorController> &sheet, const Recording &recording, int height = 0) {
-    memosBeingNamed().begin(recording.uid());
     show(presenter, sheet, height);
     sheet->navigationController()->presentation()->addEndHandler(
-        [uid = recording.uid()](Presentation::End) { memosBeingNamed().end(uid); });
+        [unfinished = nameMemo(recording)](Presentation::End) mutable { unfinished.reset(); });
 }
 
 } // namespace

@@ -119,3 +119,8 @@ NamesAtWork &memosBeingNamed() {
     static auto &memos = *new NamesAtWork;
     return memos;
 }
+
+std::shared_ptr<const void> nameMemo(const Recording &memo) {
+    memosBeingNamed().begin(memo.uid());
+    return {nullptr, [uid = memo.uid()](const void *) { memosBeingNamed().end(uid); }};
+}

@@ -20,3 +20,5 @@ bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &pr
 
 /// The uids of memos whose user is at their titles, tags or transcripts.
 NamesAtWork &memosBeingNamed();
+/// Has it there until nobody holds the answer any more.
+[[nodiscard]] std::shared_ptr<const void> nameMemo(const Recording &memo);

@@ -58,9 +58,7 @@ void Coordinator::setRecording(const Recording::Pointer &recording) {
 }
 
 void Coordinator::showRecording(TranscriptionEditController &editor) {
-    const QString uid = m_recording->uid();
-    memosBeingNamed().begin(uid);
-    m_unfinished = std::shared_ptr<const void>(nullptr, [uid](const void *) { memosBeingNamed().end(uid); });
+    m_unfinished = nameMemo(*m_recording);
     m_task = TranscriptionTaskCoordinator::runningTask(m_recording);
     if (m_task)
         m_task->setDelegate(sharedFrom(this));
