@@ -85,11 +85,12 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
     const bool areUnsent = isAnyToBeSent(recordings);
     // Whoever presses Delete then may mean the one that has just ended.
     const bool isUnheard = coordinator->hasJustMovedOn() && recordings.contains(coordinator->recording());
-    if (UserDefaults::isAlwaysDeleteMemo() && unseen == 0 && !areUnsent && !isUnheard) {
+    const bool isOne = recordings.size() == 1, hasTrash = UserDefaults::isTrashcanEnabled();
+    // Whoever presses Ctrl+A and Delete after a search may mean its text.
+    if (UserDefaults::isAlwaysDeleteMemo() && isOne && unseen == 0 && !areUnsent && !isUnheard) {
         run();
         return;
     }
-    const bool isOne = recordings.size() == 1, hasTrash = UserDefaults::isTrashcanEnabled();
     QString title, message;
     if (isOne) {
         title = localizedText(u"DeleteMemoTitle"_s);

@@ -4,6 +4,7 @@
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Platform/AudioDevices/SimulatedAudioDevices.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -11,7 +12,6 @@
 #include "Sonvera/MemoList/FileListViewController.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 #include "Tests/Bench/MainThreadTimes.h"
 
 #include <QScrollBar>
@@ -94,14 +94,16 @@ int main(int argc, char **argv) {
     screen->setSelecting(true);
     measure("select all", [&] { screen->selectAllAction(); });
     measure("select none", [&] { screen->selectNoneAction(); });
-    UserDefaults::setAlwaysDeleteMemo(true);
     const auto selected = list->array().mid(4000, 1000);
     for (int index = 4000; index < 5000; ++index)
         FileManager::defaultManager().writeFile(
             QByteArray(100'000, 'x'), list->recordingAtIndex(index)->currentURL().path());
     measure("select 1,000", [&] { screen->addElementsToSelection(selected); });
+    screen->navigationItem()->toolbarItems().last()->perform();
+    loop.runUntil([] { return false; }, 0.5);
+    const auto question = std::dynamic_pointer_cast<AlertController>(window.topViewController());
     measure(
-        "delete 1,000", [&] { screen->navigationItem()->toolbarItems().last()->perform(); },
+        "delete 1,000", [&] { question->choose(question->actions().last()); },
         [&] { return list->count() == 9000; });
     list->closeDatabase();
     return 0;

@@ -459,6 +459,21 @@ TEST_F(FileListViewControllerTest, DiscardsOnlyAFalseStart) {
     EXPECT_EQ(sent, (QStringList{kept->title(), kept->title()}));
 }
 
+TEST_F(FileListViewControllerTest, AlwaysAsksBeforeItDeletesSeveral) {
+    newMemo(u"Choir"_s);
+    newMemo(u"Choir and organ"_s);
+    UserDefaults::setAlwaysDeleteMemo(true);
+    // Whoever wants to search for another word.
+    screen->searchController()->setText(u"choir"_s);
+    EXPECT_TRUE(wait([&] { return titles().size() == 2; }));
+    screen->tableView()->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(screen->tableView(), Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClick(screen->tableView(), Qt::Key_Delete);
+    settle();
+    answer(u"Cancel"_s);
+    EXPECT_EQ(list->count(), 2);
+}
+
 TEST_F(FileListViewControllerTest, AlwaysAsksForWhatASearchHides) {
     const auto seen = newMemo(u"Choir"_s), hidden = newMemo(u"Gravel"_s);
     UserDefaults::setAlwaysDeleteMemo(true);
