@@ -156,10 +156,9 @@ void RecordingAudioManager::changeRecording(
     setMode(mode);
 }
 
-void RecordingAudioManager::discardRecording() {
+void RecordingAudioManager::willDiscardRecording() {
     if (const auto delegate = isOpenForRecording() ? m_delegate.lock() : nullptr)
         delegate->recordingAudioManagerWillDiscardRecording(this);
-    setRecording(nullptr);
 }
 
 void RecordingAudioManager::followRecording() {

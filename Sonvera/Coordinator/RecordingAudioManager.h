@@ -28,7 +28,7 @@ public:
     virtual void recordingAudioManagerWillTakeUnseen(RecordingAudioManager *, bool /*isPressed*/) {}
     /// The same with its pause. It may only be about to begin.
     virtual void recordingAudioManagerWillPauseUnseen(RecordingAudioManager *, bool /*isPressed*/) {}
-    /// The memo that was recorded into is closed because its user throws it away.
+    /// The memo that was recorded into is about to be closed because its user throws it away.
     virtual void recordingAudioManagerWillDiscardRecording(RecordingAudioManager *) {}
     /// What had to wait for its memo won't start.
     virtual void recordingAudioManagerDidDropStart(RecordingAudioManager *) {}
@@ -69,8 +69,8 @@ public:
     /// Stops, saves the memo so far, and stands at the new one's end for recording, at its start for playing.
     /// The same memo keeps its position.
     void setRecording(const Recording::Pointer &recording, Mode mode = PlayingMode);
-    /// Lets go of a memo that is about to be deleted.
-    void discardRecording();
+    /// To be called before the memo is closed, if it's to be deleted then.
+    void willDiscardRecording();
     /// Loads a memo for a screen that edits it and plays parts of it. Until something else is loaded, nothing
     /// follows at its end, and who shows what is loaded keeps showing what was there before.
     void setPreviewedRecording(const Recording::Pointer &recording);

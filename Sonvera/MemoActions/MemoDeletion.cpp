@@ -37,10 +37,11 @@ void erase(QList<Recording::Pointer> recordings, const RecordingAudioManager::Po
     // The next memo takes its place beneath the pointer.
     SecondPress::ignore();
     if (recordings.contains(coordinator->recording())) {
+        coordinator->willDiscardRecording();
         if (auto *screens = RootScreens::shared())
             screens->dismissPresentedRecording();
         if (recordings.contains(coordinator->recording()))
-            coordinator->discardRecording();
+            coordinator->setRecording(nullptr);
     }
     const auto completion = [changed](const RecordingList::Remaining &remaining) {
         if (remaining.recordings.isEmpty())

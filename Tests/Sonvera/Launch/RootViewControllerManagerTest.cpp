@@ -1,5 +1,6 @@
 #include "Sonvera/Launch/RootViewControllerManager.h"
 
+#include "InHouseLibrary/Accounts/KTACAccountLinkerSecurityScopedURL.h"
 #include "InHouseLibrary/Accounts/KTUISendSelectorViewController.h"
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "Platform/Interface/AlertController.h"
@@ -23,6 +24,7 @@
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/MemoFileLock.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
@@ -597,6 +599,55 @@ TEST_F(RootViewControllerManagerTest, AKeyPausesWhatAClickHasBegun) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
     EXPECT_FALSE(model.coordinator->isRunning());
     RootScreens::setShared(nullptr);
+}
+
+TEST_F(RootViewControllerManagerTest, AFalseStartThatIsDeletedIsHandedToNobody) {
+    const QTemporaryDir folder;
+    const auto account = KTACAccount::accountWithAccountTypeIdentifier(u"Files"_s);
+    ASSERT_TRUE(make<KTACAccountLinkerSecurityScopedURL>(account)->linkToFolder(
+        Url::fromFilePath(folder.path(), true)));
+    bool isStored = false;
+    KTACAccountStore::sharedStore()->saveAccount(account, [&](bool, const Error &) { isStored = true; });
+    ASSERT_TRUE(model.wait([&] { return isStored; }));
+    UserDefaults::setDefaultSendServerDescription(
+        KTUISendSelectorViewController::sendURLString({.addresses = account->identifier()}));
+    const auto session = make<RecordingSession>(model.coordinator);
+    const auto program = make<RootViewControllerManager>(model.list, session);
+    int handedOver = 0;
+    session->setRecordedHandler([&](const auto &memo) {
+        ++handedOver;
+        return program->sendRecordingsToDefaultDestination({memo});
+    });
+    RootScreens::setShared(program.get());
+    window->setRootViewController(program->rootViewController());
+    program->memosDidLoad();
+    const auto recordAndPause = [&] {
+        settle();
+        click(u"Record"_s);
+        ASSERT_TRUE(model.wait([&] { return model.coordinator->isTaking(); }));
+        settle(2);
+        click(u"Pause recording"_s);
+        settle();
+    };
+    recordAndPause();
+    program->focusStart();
+    press(Qt::Key_Delete);
+    settle();
+    press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    settle();
+    EXPECT_TRUE(model.wait([&] { return model.list->isEmpty(); }));
+    EXPECT_EQ(handedOver, 0);
+
+    recordAndPause();
+    click(u"Done"_s);
+    EXPECT_EQ(handedOver, 1);
+    settle(12);
+    EXPECT_TRUE(model.wait([] { return PendingSends::all().isEmpty(); }));
+    EXPECT_EQ(QDir(folder.path()).entryList({u"*.m4a"_s, u"*.wav"_s}).size(), 1);
+    UserDefaults::setDefaultSendServerDescription({});
+    RootScreens::setShared(nullptr);
+    window->setRootViewController(nullptr);
 }
 
 TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {

@@ -46,7 +46,10 @@ public:
     void presentRecordingAndStartRecording(const Recording::Pointer &recording, bool starts) override {
         calls << (starts ? u"record "_s : u"open "_s) + recording->title();
     }
-    void dismissPresentedRecording() override { calls << u"dismiss"_s; }
+    void dismissPresentedRecording() override {
+        calls << u"dismiss"_s;
+        m_coordinator->setRecording(nullptr);
+    }
     bool presentationDoneInPopover() const override { return hasTwoColumns; }
     bool isRecordingOrWaitingForActivation() const override { return isWaiting; }
     bool isPresentedRecordingUnasked() const override { return isUnasked; }
