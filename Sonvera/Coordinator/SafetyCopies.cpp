@@ -73,6 +73,10 @@ bool SafetyCopies::hasSound(const QString &name) {
     return !name.isEmpty() && KT_fileExistsAtURL(url) && !isWithoutSound(url.path());
 }
 
+bool SafetyCopies::mayBeLeft() {
+    return KTNSFileManagerTrash::defaultManager()->recentList()->count() > 0;
+}
+
 bool SafetyCopies::removeOldest() {
     return freeRoom() < LeastRoom && removeOldestBesides({});
 }

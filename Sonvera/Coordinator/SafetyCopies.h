@@ -13,6 +13,8 @@ void add(const Url &url);
 void addLeft(const QString &name);
 /// Whether there is one of that name in the trash, with something in it.
 bool hasSound(const QString &name);
+/// Whether the trash may have some, or earlier versions of memos, though its user keeps none any more.
+bool mayBeLeft();
 /// Makes room on a full disk. False when none is left, or the disk isn't full. Any thread.
 bool removeOldest();
 } // namespace SafetyCopies

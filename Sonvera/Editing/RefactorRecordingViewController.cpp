@@ -12,6 +12,7 @@
 #include "Platform/Interface/SegmentedControl.h"
 #include "Platform/Interface/Slider.h"
 #include "Platform/Kernel/Format.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
 #include "Sonvera/Editing/ConversionCells.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Navigation/Sheet.h"
@@ -296,9 +297,12 @@ void RefactorRecordingViewController::doneAction() {
     if (!m_doneItem->isEnabled())
         return;
     using Alert = KTUIAlertControllerManager;
+    const bool hasTrash = UserDefaults::isTrashcanEnabled();
+    QString message = localizedText(hasTrash ? "Convert-ReplacedStays" : "Convert-ReplacedGoes");
+    if (!hasTrash && SafetyCopies::mayBeLeft())
+        message += u' ' + localizedText("Trash-MayHaveCopies");
     const auto alert = Alert::alertControllerWithTitle(
-        localizedText(single() ? "Convert-ReplaceQuestion" : "Convert-ReplaceSeveral"),
-        localizedText(UserDefaults::isTrashcanEnabled() ? "Convert-ReplacedStays" : "Convert-ReplacedGoes"),
+        localizedText(single() ? "Convert-ReplaceQuestion" : "Convert-ReplaceSeveral"), message,
         Alert::Style::ActionSheet);
     const auto add = [&](const QString &title, AlertAction::Style style, bool replaces) {
         alert->addActionWithTitle(

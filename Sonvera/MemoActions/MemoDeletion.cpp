@@ -6,6 +6,7 @@
 #include "Platform/Interface/SecondPress.h"
 #include "Platform/Kernel/Format.h"
 #include "Sonvera/Coordinator/NewMemos.h"
+#include "Sonvera/Coordinator/SafetyCopies.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Settings/UserDefaults.h"
@@ -101,6 +102,8 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         title = format(localizedText(u"DeleteMemosTitle"_s), recordings.size());
         message = localizedText(hasTrash ? u"DeleteMemosMessage"_s : u"DeleteMemosForGoodMessage"_s);
     }
+    if (!hasTrash && SafetyCopies::mayBeLeft())
+        message += u' ' + localizedText(u"Trash-MayHaveCopies"_s);
     // Nor will it be, though its upload may be running.
     if (areUnsent)
         message += u' ' + localizedText(isOne ? u"DeleteUnsentMemo"_s : u"DeleteUnsentMemos"_s);

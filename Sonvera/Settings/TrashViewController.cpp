@@ -230,8 +230,7 @@ void TrashViewController::viewDidLoad() {
         BarButtonItem::withIcon(u"trash"_s, localizedText("DeleteButtonTitle"), [this] { deleteChecked(); });
     m_selectAll = make<BarButtonItem>(localizedText("Import-All"), [this] { selectAll(); });
     m_empty = make<BarButtonItem>(localizedText("Trash-Empty"), [this] {
-        confirm(localizedText("Trash-EmptyQuestion"), localizedText("Trash-Empty"), m_empty,
-            [this] { emptyTrash(reloader()); });
+        confirm(localizedText("Trash-EmptyQuestion"), {}, m_empty, [this] { emptyTrash(reloader()); });
     });
     navigationItem()->setToolbarItems({m_selectAll, m_restore, m_delete});
     setRightBarButtonItems(BarButtonItems{m_empty}, 0);
@@ -372,16 +371,19 @@ void TrashViewController::deleteChecked() {
     QList<Url> files;
     for (const Item &item : items)
         files += QList{item.file} + item.parts;
+    const bool leavesCopies =
+        std::ranges::any_of(m_items.copies, [&](const Item &copy) { return !files.contains(copy.file); });
     confirm(items.size() == 1 ? localizedText("Trash-DeleteQuestion")
                               : format(localizedText("Trash-DeleteQuestionSeveral"), items.size()),
-        localizedText("DeleteButtonTitle"), m_delete, [this, files] { removeFiles(files, reloader()); });
+        leavesCopies ? localizedText("Trash-CopiesStay") : QString(), m_delete,
+        [this, files] { removeFiles(files, reloader()); });
 }
 
-void TrashViewController::confirm(const QString &question, const QString &answer,
+void TrashViewController::confirm(const QString &question, const QString &message,
     const std::shared_ptr<BarButtonItem> &button, std::function<void()> action) {
     using Alert = KTUIAlertControllerManager;
-    const auto alert = Alert::alertControllerWithTitle(question, {}, Alert::Style::ActionSheet);
-    alert->addActionWithTitle(answer, AlertAction::Style::Destructive,
+    const auto alert = Alert::alertControllerWithTitle(question, message, Alert::Style::ActionSheet);
+    alert->addActionWithTitle(button->title(), AlertAction::Style::Destructive,
         [self = sharedFrom(this), action = std::move(action)](const Alert::Action &) { action(); });
     alert->addCancelActionWithTitle();
     alert->presentFromViewController(sharedFrom(this), button);

@@ -79,8 +79,8 @@ private:
     std::function<void()> reloader();
     void restoreChecked();
     void deleteChecked();
-    void confirm(const QString &question, const QString &answer, const std::shared_ptr<BarButtonItem> &button,
-        std::function<void()> action);
+    void confirm(const QString &question, const QString &message,
+        const std::shared_ptr<BarButtonItem> &button, std::function<void()> action);
 
     static std::optional<quint64> s_size;
     KTUISettingsValues m_defaults;
