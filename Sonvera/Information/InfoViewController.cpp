@@ -115,10 +115,9 @@ TableViewCell *InfoViewController::cellForRow(TableView *table, const IndexPath 
         cell->setType(KTUIDetailTableViewCell::Type::Plain);
         return cell;
     }
-    cell->setString(MemoSharing::shared()->address());
+    showMemoAddressIn(cell);
     cell->setValueAlignment(Qt::AlignRight);
     cell->setValueEnabled(false);
-    showMemoAddressIn(table);
     return cell;
 }
 

@@ -2,7 +2,9 @@
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
+#include "InHouseLibrary/Interface/Lists/KTUIDetailTableViewCell.h"
 #include "Platform/Interface/TableView.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/ClassRegistry.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -183,7 +185,15 @@ private:
 };
 } // namespace
 
-void showMemoAddressIn(TableView *table) {
+void showMemoAddressIn(KTUIDetailTableViewCell *cell) {
+    const QString address = MemoSharing::shared()->address();
+    cell->setString(address);
+    // Cut off in a narrow window, it would lead to another device.
+    cell->setNameSize(0);
+    cell->rightTF()->setShorterText(address.section(u"//"_s, -1));
+    auto *table = cell->tableView();
+    if (!table)
+        return;
     for (const QObject *child : table->children())
         if (dynamic_cast<const AddressWatcher *>(child))
             return;

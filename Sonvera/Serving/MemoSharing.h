@@ -46,8 +46,8 @@ private:
     bool m_hasOffered = false;
 };
 
-/// Has a table that shows the address keep up with it, while it can be seen. Does nothing the second time.
-void showMemoAddressIn(class TableView *table);
+/// As a whole, also on a phone, and as it changes while the row's table can be seen.
+void showMemoAddressIn(class KTUIDetailTableViewCell *cell);
 
 /// Makes the memo server known to the settings. Called once, at start.
 void registerMemoServer();

@@ -149,10 +149,8 @@ void offerTranscriptionModel(const Call &call) {
 }
 
 void showMemoAddress(const Call &call) {
-    call.cell->setString(MemoSharing::shared()->address());
+    showMemoAddressIn(call.cell);
     call.cell->setValueReadOnly(true);
-    if (auto *table = call.cell->tableView())
-        showMemoAddressIn(table);
 }
 
 bool hasScreen(const char *className) {
