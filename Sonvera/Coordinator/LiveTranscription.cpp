@@ -166,7 +166,6 @@ void LiveTranscription::add(const std::shared_ptr<Listener> &listener) {
         listener->progress = (*other)->progress;
     } else {
         listener->progress = KTNSProgress::progress();
-        listener->progress->setTag(SVSpeechRecognitionTask::progressTag);
         listener->progress->setCancelable(true);
     }
     listener->step = listener->progress->addSyncSubprogress();

@@ -4,7 +4,6 @@
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
-#include "Platform/Kernel/Format.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Sonvera/Coordinator/LiveTranscription.h"
 #include "Sonvera/Coordinator/MemoSound.h"
@@ -110,8 +109,6 @@ void Task::begin(const SVSpeechRecognizerService::Pointer &service) {
     const auto self = sharedFrom(this);
     runningTasks().append(self);
     m_progress = KTNSProgress::progress();
-    m_progress->setName(format(localizedText(u"Transcribing"_s), m_recording->title()));
-    m_progress->setTag(SVSpeechRecognitionTask::progressTag);
     m_progress->setCancelable(true);
     m_progress->setProgressProcessorBlock(postedWhileAlive(this, &Task::cancel));
     m_recording->setTranscriptionProgress(m_progress);

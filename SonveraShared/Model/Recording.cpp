@@ -99,6 +99,9 @@ void Recording::setTitle(const QString &title) {
         m_needsFileNameUpdateUsingTitle |= !m_row.fileName.isEmpty();
         markChanged(Row);
     }
+    // It names the memo.
+    if (const auto progress = transcriptionProgress())
+        setTranscriptionProgress(progress);
     scheduleNotificationOrDueIfNeeded();
 }
 

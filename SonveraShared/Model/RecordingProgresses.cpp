@@ -54,6 +54,8 @@ void Recording::addProgress(const KTNSProgress::Pointer &progress) {
 }
 
 void Recording::setTranscriptionProgress(const KTNSProgress::Pointer &progress) {
+    if (progress)
+        progress->setName(::format(localizedText(u"Transcribing"_s), title()));
     setProgress(Transcription, progress);
 }
 

@@ -8,6 +8,7 @@
 #include "Platform/Kernel/ClassRegistry.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/Information/RunningOperationsViewController.h"
 #include "Sonvera/Transcription/TranscriptDrafts.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionServiceSelectorViewController.h"
@@ -294,6 +295,9 @@ TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithoutTheEditor) {
     coordinator->stopCoordinator();
     settle();
     EXPECT_TRUE(memo->transcriptionProgress());
+    memo->setTitle("Speech");
+    EXPECT_TRUE(std::ranges::any_of(make<RunningOperationsViewController>()->rows(),
+        [](const auto &row) { return objectOf<KTNSProgress>(row)->name() == "Transcribing Speech"; }));
     // One that opens meanwhile follows it.
     const auto second = open();
     EXPECT_EQ(second->progress, memo->transcriptionProgress());
