@@ -346,10 +346,8 @@ void AudioRunnerCoordinator::renameAudioFile() {
     QVariantList suggestions;
     for (const QString &title : UserDefaults::suggestedTitles())
         suggestions << title;
-    if (suggestions.isEmpty()) {
-        const QString format = UserDefaults::defaultRecordingTitle();
-        suggestions << (format.isEmpty() ? u"$y-$M-$d $h:$m"_s : format);
-    }
+    if (suggestions.isEmpty())
+        suggestions << defaultTitleFormat();
     m_rename = make<KTUITextSelectorCoordinator>(controller(), suggestions, QVariant(m_metadata.title),
         whileAlive(this, [](AudioRunnerCoordinator &self, const QVariant &value,
                              const std::optional<QVariantList> &edited) {

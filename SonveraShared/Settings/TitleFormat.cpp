@@ -61,7 +61,7 @@ bool tellsTime(QString format) {
 
 QString defaultTitleFormat() {
     const QString format = UserDefaults::defaultRecordingTitle();
-    return titleFromFormat(format).trimmed().isEmpty() ? u"$y-$M-$d $h:$m"_s : format;
+    return titleFromFormat(format).trimmed().isEmpty() ? u"$y-$M-$d $H:$m"_s : format;
 }
 
 QString defaultTitle() {

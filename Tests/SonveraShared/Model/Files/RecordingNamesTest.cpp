@@ -62,7 +62,7 @@ TEST(RecordingTitles, FillInPlaceholders) {
         {{15, 15}, u"$h:$m $H$a"_s, u"03:15 15PM"_s},
         {{9, 5}, u"$yy $MMMM $MMM $MMMMM $EEEE $E"_s, u"24 May May MayM Tuesday Tue"_s},
         {{9, 5}, u"$$y $$$y $$- $ $x Nr. $n$c"_s, u"$y $2024 $- $ $x Nr. 12"_s},
-        {{9, 5}, u""_s, u""_s},
+        {{20, 24}, u""_s, u""_s},
     };
     for (const auto &[time, format, title] : cases) {
         MainLoop::shared().useManualClock(Date::fromDateTime(QDateTime(QDate(2024, 5, 7), time)));
@@ -70,7 +70,7 @@ TEST(RecordingTitles, FillInPlaceholders) {
     }
     // No memo begins without a title.
     UserDefaults::setDefaultRecordingTitle(u" $c"_s);
-    EXPECT_EQ(defaultTitle(), u"2024-05-07 09:05"_s);
+    EXPECT_EQ(defaultTitle(), u"2024-05-07 20:24"_s);
     UserDefaults::setDefaultRecordingTitle({});
     MainLoop::shared().useSystemClock();
 }
