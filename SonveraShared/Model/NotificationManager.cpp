@@ -15,6 +15,7 @@ namespace {
 const QString uidKey = u"uid"_s;
 
 const QString recordingStopped = u"RecordingStopped"_s;
+const QString inputChanged = u"RecordingInputChanged"_s;
 const QString emptyAudioInput = u"EmptyAudioInput"_s;
 const QString noBackgroundTimer = u"NoBackgroundTimer"_s;
 
@@ -200,7 +201,7 @@ void NotificationManager::scheduleRecordingStoppedDueToCrashNotificationWithTime
 }
 
 void NotificationManager::scheduleInputChangedNotification(const QString &input) {
-    m_notices->add(recordingStopped, {Date::now(), format(localizedText(u"RecordingInputChanged"_s), input)});
+    m_notices->add(inputChanged, {Date::now(), format(localizedText(u"RecordingInputChanged"_s), input)});
 }
 
 void NotificationManager::scheduleRecordingResumedNotification(Date pauseBegin) {

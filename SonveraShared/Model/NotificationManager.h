@@ -62,7 +62,7 @@ public:
     // cancelled in time.
     void scheduleRecordingStoppedNotification();
     void scheduleRecordingStoppedDueToCrashNotificationWithTimeInterval(double seconds);
-    /// Replaces that a recording stopped, and is replaced by it.
+    /// Stays when the next take begins.
     void scheduleInputChangedNotification(const QString &input);
     /// Stays beside those of earlier pauses.
     void scheduleRecordingResumedNotification(Date pauseBegin);

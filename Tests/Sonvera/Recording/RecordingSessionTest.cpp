@@ -387,10 +387,10 @@ TEST_F(RecordingSessionTest, RemindsOfEachSoundsMemo) {
 }
 
 /// What the desktop is told of the recording.
-static QString noticeOfRecording() {
+static QString noticeOfRecording(const QString &identifier = u"RecordingStopped"_s) {
     return PropertyList::readFile(Containers::library() + u"/Reminders.plist"_s)
         .toMap()
-        .value(u"RecordingStopped"_s)
+        .value(identifier)
         .toMap()
         .value(u"body"_s)
         .toString();
@@ -407,6 +407,9 @@ TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
         MainLoop::shared().advance(0.5);
         devices->plug(AudioDevices::Direction::Input, next);
     };
+    const QString identifier = u"RecordingInputChanged"_s;
+    const auto told = [&] { return noticeOfRecording(identifier); };
+    NoticeSchedule::shared()->cancel(identifier);
     const auto memo = session->beginNew();
     session->record();
     ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
@@ -427,8 +430,7 @@ TEST_F(RecordingSessionTest, GoesOnWithTheMicrophoneThatIsLeft) {
         happens();
         advance(2);
         EXPECT_TRUE(coordinator->isTaking());
-        EXPECT_TRUE(wait([&, notice = notice] { return noticeOfRecording() == notice; }))
-            << qPrintable(noticeOfRecording());
+        EXPECT_TRUE(wait([&, notice = notice] { return told() == notice; })) << qPrintable(told());
     }
     session->starter()->stop();
     finish();
@@ -472,7 +474,8 @@ TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {
                 UserDefaults::setDefaultInputAudioSource(KeyedArchive::archive(variantOf(input)));
         MainLoop::shared().runPending();
     };
-    const auto told = [] { return NoticeSchedule::shared()->waiting().value(u"RecordingStopped"_s).text; };
+    const QString identifier = u"RecordingInputChanged"_s;
+    const auto told = [&] { return NoticeSchedule::shared()->waiting().value(identifier).text; };
     const QString microphone = manager->allAvailableInputs().first()->portID();
     const QString notice = u"Recording goes on with another microphone: Microphone"_s;
     const struct {
@@ -498,6 +501,7 @@ TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {
         MainLoop::shared().runPending();
         if (isChosen)
             choose(earbuds.uid);
+        NoticeSchedule::shared()->cancel(identifier);
         session->beginNew();
         for (const bool isSecond : {false, true}) {
             session->record();
@@ -513,7 +517,6 @@ TEST_F(RecordingSessionTest, TellsWhenTheMicrophoneHasGoneBetweenTwoTakes) {
         }
         finish();
         devices->unplug(earbuds.uid);
-        NotificationManager::sharedManager()->cancelRecordingStoppedNotification();
     }
     UserDefaults::setDefaultInputAudioSource({});
     MainLoop::shared().runPending();
