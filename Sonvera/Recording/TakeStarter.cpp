@@ -53,8 +53,11 @@ void TakeStarter::setMode(Mode mode) {
     m_isSetToSound = mode == BySound;
     if (mode != BySound)
         UserDefaults::setDefaultRecordingControllerType(mode);
-    if (m_state == State::WaitsForSound || m_state == State::CountsDown)
+    if (m_state == State::WaitsForSound || m_state == State::CountsDown) {
         stop();
+        returnToPlace();
+        return start();
+    }
     // Record begins at once, before anybody can choose.
     if (m_state != State::Recording || mode != BySound)
         return;

@@ -27,8 +27,8 @@ public:
     State state() const { return m_state; }
     Mode mode() const;
     /// For all later recordings, but by sound only until useSettings(): whoever forgets it loses the soft
-    /// passages of the next one. A take that is waited for isn't any more; one that runs then pauses in
-    /// silence.
+    /// passages of the next one. A take that is waited for begins in the new way; one that runs then pauses
+    /// in silence.
     void setMode(Mode mode);
     void useSettings() { m_isSetToSound = false; }
 

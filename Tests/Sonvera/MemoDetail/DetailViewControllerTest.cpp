@@ -568,6 +568,29 @@ TEST_F(DetailViewControllerTest, BeginsTheNextMemoBySoundOnlyIfTheSettingsSaySo)
     UserDefaults::setAutoSplitRecordingTime(0);
 }
 
+TEST_F(DetailViewControllerTest, RecordsInTheWayThatIsChosenWhileItWaits) {
+    using enum TakeStarter::Mode;
+    UserDefaults::setDefaultSoundActivationLevel(0.3f);
+    for (const auto &[former, chosen] : {std::pair(ByTimer, AtOnce), std::pair(BySound, AtOnce),
+             std::pair(BySound, ByTimer), std::pair(ByTimer, BySound)}) {
+        SCOPED_TRACE(former * 10 + chosen);
+        UserDefaults::setDefaultRecordingControllerType(former);
+        quiet(true);
+        const auto memo = openNewMemo();
+        detail->toggleRecording();
+        settle();
+        ASSERT_EQ(title(), "Waiting");
+        find<SegmentedControl>(u"Start"_s)->adjustTo(chosen);
+        settle();
+        EXPECT_EQ(title(), chosen == AtOnce ? "Recording" : "Waiting");
+        quiet(false);
+        ASSERT_TRUE(settleUntil([&] { return isTaking(); }));
+        advance(1);
+        finish();
+        EXPECT_GE(memo->duration(), 1);
+    }
+}
+
 TEST_F(DetailViewControllerTest, KeepsThePlaceOfAMemoThatPlaysOnForHours) {
     const auto memo = showMemo(75);
     coordinator->setPosition(0);
