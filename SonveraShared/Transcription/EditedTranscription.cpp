@@ -42,6 +42,13 @@ qsizetype startOfLastLine(const QString &text) {
     return !former.isEmpty() && speakerIn(former) == former ? text.lastIndexOf(former) : start;
 }
 
+/// Whether that can have been said together with the words, which then share their time with it.
+bool canBeSaid(const TypedPart &typed, const SVTranscriptionSegment &words) {
+    constexpr double mostLettersPerSecond = 18;
+    return double(typed.end - typed.start - typed.lost + words.substring.size()) <=
+           mostLettersPerSecond * words.duration;
+}
+
 /// Puts texts behind one another, so that they read as they were edited.
 class EditedSegments {
 public:
@@ -206,9 +213,30 @@ private:
         if (isReplacedBehind(index) && end - part.end > part.lostBehind)
             for (end = part.end; end < text.size() && !text[end].isSpace() && !text[end - 1].isSpace();)
                 ++end;
-        m_edited.add(m_typed + text.sliced(start, end - start), segment.timestamp, endOf(segment));
+        addWords(m_typed + text.sliced(start, end - start), segment);
         m_typed = text.sliced(end);
         m_start = m_end = 0;
+    }
+
+    /// A long question or note between them would take their time, and a cut would leave words that aren't
+    /// heard any more.
+    void addWords(const QString &text, const SVTranscriptionSegment &segment) {
+        double start = segment.timestamp;
+        qsizetype done = 0;
+        for (const TypedPart &part : typedPartsOf(text, segment.substring)) {
+            const QString typed = text.sliced(part.start, part.end - part.start);
+            // A word by itself was corrected, or missed.
+            if (isAside(segment) || !typed.trimmed().contains(u' ') || canBeSaid(part, segment))
+                continue;
+            const double said = double(part.saidBefore) / double(segment.substring.size());
+            const double place = std::max(
+                start, std::min(segment.timestamp + segment.duration * said, endOf(segment) - AsideSeconds));
+            m_edited.add(text.sliced(done, part.start - done), start, place);
+            m_edited.add(typed, place, place + AsideSeconds);
+            start = place + AsideSeconds;
+            done = part.end;
+        }
+        m_edited.add(text.sliced(done), start, std::max(start, endOf(segment)));
     }
 
     const QList<SVTranscriptionSegment> m_segments;

@@ -7,6 +7,7 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Recording.h"
+#include "SonveraShared/Transcription/SpokenPart.h"
 
 #include <QRegularExpression>
 #include <QTextBoundaryFinder>
@@ -181,7 +182,7 @@ QString withoutWordAt(Edge edge, const QString &text) {
 }
 
 bool isSpoken(const SVTranscriptionSegment &word) {
-    return !QString(word.substring).remove(unspokenText()).isEmpty();
+    return !isAside(word) && !QString(word.substring).remove(unspokenText()).isEmpty();
 }
 
 /// Without the word beside a part that was cut out there, such as a name. When each word was said is
@@ -224,6 +225,16 @@ SVTranscription withLineBegunIn(const SVTranscription &cut, const SVTranscriptio
     return SVTranscription(words);
 }
 
+/// With what was typed beside them. Only who cuts out more than a name cuts that out, too.
+SVTranscription withAsidesIn(const SVTranscription &cut, const SVTranscription &piece) {
+    constexpr double longestName = 3;
+    QList<SVTranscriptionSegment> asides;
+    for (const SVTranscriptionSegment &text : cut.segments())
+        if (isAside(text) && cut.duration() < longestName)
+            asides.append({0, text.duration, text.substring});
+    return asides.isEmpty() ? piece : SVTranscription(asides + piece.segments());
+}
+
 /// What was typed above or below a memo's words has lines of its own, also beside another memo's.
 void endLineBefore(const QList<SVTranscriptionSegment> &next, QList<SVTranscriptionSegment> &former) {
     const auto hasText = [](const auto &segment) { return !segment.substring.isEmpty(); };
@@ -260,8 +271,10 @@ SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackR
         for (const Edge edge : {Edge::Start, Edge::End})
             if (cuts.isAt(edge, range))
                 words = withoutWordAt(edge, words, length);
-        if (cuts.isAt(Edge::Start, range))
-            words = withLineBegunIn(heardIn(cuts.endBefore(range), position), words);
+        if (cuts.isAt(Edge::Start, range)) {
+            const SVTranscription cut = heardIn(cuts.endBefore(range), position);
+            words = withAsidesIn(cut, withLineBegunIn(cut, words));
+        }
         const SVTranscription piece =
             SVTranscription(texts.value(index)).transcriptionByMergingTranscription(words);
         if (!piece.isEmpty()) {

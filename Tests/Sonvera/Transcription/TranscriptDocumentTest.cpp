@@ -148,6 +148,36 @@ TEST_F(TranscriptDocumentTest, WhatIsTypedAboveANoteStaysThere) {
         u"0+4 Good morning everybody. Hello Ben.|4+0 \nBring cake.\n|4+4 Hm.|8+4 See you next week."_s);
 }
 
+TEST_F(TranscriptDocumentTest, ANameIsCutOutBesideALongQuestionThatStays) {
+    const SVTranscription talk(
+        {{0, 6, u"We met Anna in the garden, and she told us of the roof."_s}, {6, 4, u"It was raining."_s}});
+    const QString question = u"\nWhere was that, who else was there, and what did you talk about?\n"_s;
+    const auto memo = make<Recording>();
+    memo->setDuration(10);
+    const auto cut = [&](const SVTranscription &words, double from, double length) {
+        return notesForRecordingDescriptions(
+            memo->recordingDescriptionsRemovingPosition(from, length, false), 0, memo, {{}, words, 0})
+            .words.formattedString();
+    };
+    for (const QString &place : {u"We met"_s, u"Anna"_s, u"in the garden"_s, u"she told"_s, u"It was"_s}) {
+        SCOPED_TRACE(qPrintable(place));
+        QTextDocument document;
+        appendTranscription(document, talk);
+        type(document, place, question, false);
+        SVTranscription edited = transcriptOf(document, talk);
+        EXPECT_EQ(edited.formattedString().simplified(), document.toPlainText().simplified());
+        // Again, and as files keep it.
+        QTextDocument again;
+        appendTranscription(again, edited);
+        type(again, u"roof"_s, u"ceiling"_s, true);
+        edited = SVTranscription::transcriptionForVTTString(transcriptOf(again, edited).VTTString());
+        const QString rest = cut(edited, 0.75, 0.5);
+        EXPECT_FALSE(rest.contains(u"Anna"_s)) << qPrintable(rest);
+        EXPECT_TRUE(rest.contains(question.trimmed())) << qPrintable(rest);
+        EXPECT_TRUE(rest.contains(u"the ceiling."_s)) << qPrintable(rest);
+    }
+}
+
 // The screen shows long speech in paragraphs of its own.
 TEST_F(TranscriptDocumentTest, LinesThatAreTypedAtAParagraphAreItsOwn) {
     QList<SVTranscriptionSegment> segments;
