@@ -102,10 +102,8 @@ void RecordingAudioManager::performActionForItemEnd() {
 }
 
 void RecordingAudioManager::moveOn(qint64 distance) {
-    if (!skipToRecording(distance, true))
-        return;
-    m_moveOnTime = MainLoop::shared().uptime();
-    start();
+    if (skipToRecording(distance, true))
+        start();
 }
 
 bool RecordingAudioManager::hasJustMovedOn() const {
@@ -180,6 +178,9 @@ bool RecordingAudioManager::skipToRecording(qint64 distance, bool onlyWithSound)
     if (!isThere())
         return false;
     const bool wasRunning = isRunningOrStarting();
+    // Whoever is told of the other memo may ask.
+    if (onlyWithSound)
+        m_moveOnTime = MainLoop::shared().uptime();
     setRecording(m_recordingList->recordingAtIndex(target));
     if (distance > 0)
         m_arrival = position();

@@ -22,6 +22,7 @@
 #include "Sonvera/Import/ArrivingMemos.h"
 #include "Sonvera/Import/PendingFiles.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
@@ -395,7 +396,9 @@ void MemoImport::tellFailures(const QList<Failure> &failures) {
 
 void MemoImport::showFirst(const QList<Recording::Pointer> &memos) {
     auto *screens = RootScreens::shared();
-    if (screens && !memos.isEmpty() && screens->isRecordingControllerHidden() &&
+    // Whoever writes a transcript meanwhile would go on in this one's.
+    if (screens && !memos.isEmpty() && memosBeingNamed().isEmpty() &&
+        screens->isRecordingControllerHidden() &&
         !RecordingAudioManager::sharedRecordingAudioManager()->isRunningOrStarting())
         screens->presentRecordingAndStartPlaying(memos.front(), false);
 }

@@ -244,7 +244,7 @@ void MemoDetailsViewController::setRecording(const Recording::Pointer &recording
     m_recording = recording;
     // The play bar below it goes from memo to memo.
     if (const auto transcript = m_transcript.lock())
-        transcript->setRecording(recording);
+        transcript->setRecording(recording, !m_coordinator->hasJustMovedOn());
     if (isViewLoaded())
         dismissDatePicker();
     const auto follow = postedWhileAlive(this, [](MemoDetailsViewController &self) {

@@ -42,11 +42,16 @@ void Coordinator::setupController(const Controller &controller) {
     showRecording(*editor);
 }
 
-void Coordinator::setRecording(const Recording::Pointer &recording) {
+void Coordinator::setRecording(const Recording::Pointer &recording, bool isAsked) {
     const auto editor = this->editor();
     // A question above it is about this one, too.
-    if (!editor || recording == m_recording || m_isModified || controller()->presentedViewController())
+    if (!editor || recording == m_recording || controller()->presentedViewController() ||
+        (m_isModified && (!isAsked || m_recording->isDeleted())))
         return;
+    if (m_isModified)
+        store(editor->transcription());
+    storeFormer();
+    m_isModified = m_hasDraft = false;
     if (m_task)
         m_task->setDelegate({});
     m_recording = recording;
@@ -142,12 +147,7 @@ void Coordinator::finishCoordinator() {
     m_draftTimer = {};
     m_observation.end();
     m_unfinished = nullptr;
-    // The running task may end without words.
-    if (const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
-        task && m_isModified && !m_former.isNull()) {
-        TranscriptionTaskCoordinator::store(m_former, m_loaded, m_recording);
-        task->setFormer(m_former);
-    }
+    storeFormer();
     KTUIControllerCoordinator::finishCoordinator();
     if (const auto question = std::exchange(m_question, nullptr))
         question->stopCoordinator();
@@ -161,11 +161,24 @@ void Coordinator::finishCoordinator() {
 
 void Coordinator::transcriptionEditControllerDidFinish(
     TranscriptionEditController *, const SVTranscription &transcription) {
+    store(transcription);
+    stopCoordinator();
+}
+
+void Coordinator::store(const SVTranscription &transcription) {
     m_draftTimer = {};
     // A running task brings its own.
     if (!TranscriptionTaskCoordinator::runningTask(m_recording))
-        TranscriptionTaskCoordinator::store(transcription, m_loaded, m_recording);
-    stopCoordinator();
+        TranscriptionTaskCoordinator::store(
+            transcription.isEmpty() ? SVTranscription() : transcription, m_loaded, m_recording);
+}
+
+void Coordinator::storeFormer() {
+    const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
+    if (!task || !m_isModified || m_former.isNull())
+        return;
+    TranscriptionTaskCoordinator::store(m_former, m_loaded, m_recording);
+    task->setFormer(m_former);
 }
 
 void Coordinator::transcriptionEditControllerDidCancel(TranscriptionEditController *) {

@@ -13,8 +13,9 @@ public:
     void init(const Controller &presenter, const Recording::Pointer &recording);
     /// Where the user is in the memo, before the start.
     void setPosition(double seconds) { m_position = seconds; }
-    /// Goes on with another memo's transcript, unless the user is changing this one.
-    void setRecording(const Recording::Pointer &recording);
+    /// Goes on with another memo's transcript. One that the user is changing stays, unless they have asked
+    /// for the other memo: then it's stored as with Done.
+    void setRecording(const Recording::Pointer &recording, bool isAsked);
 
     void transcriptionEditControllerDidFinish(
         TranscriptionEditController *, const SVTranscription &transcription) override;
@@ -45,6 +46,9 @@ private:
     /// Tries again, and tells the user what a crash would cost.
     void didKeepDraft(const Error &error);
     void startTask();
+    void store(const SVTranscription &transcription);
+    /// The running task may end without words.
+    void storeFormer();
 
     Recording::Pointer m_recording;
     TranscriptionTaskCoordinator::Pointer m_task;

@@ -13,6 +13,7 @@
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Interface/TextView.h"
+#include "Sonvera/Import/MemoImport.h"
 #include "Sonvera/MemoDetail/DetailViewController.h"
 #include "Sonvera/MemoDetail/MemoDetailsViewController.h"
 #include "Sonvera/MemoList/SearchWithFilterController.h"
@@ -761,14 +762,40 @@ TEST_F(RootViewControllerManagerTest, ATranscriptFollowsThePlayBarFromMemoToMemo
     EXPECT_TRUE(shows(u"lakes"_s));
     press(u"Previous memo"_s);
     EXPECT_TRUE(shows(u"rivers"_s));
-    // What is being changed stays.
+    const auto has = [&](const Recording::Pointer &recording, const QString &words) {
+        return model.wait([&] { return recording->transcription().formattedString() == words; });
+    };
+    // What is being changed is stored.
     QTest::keyClicks(text, u"!"_s);
     press(u"Next memo"_s);
-    EXPECT_EQ(model.coordinator->recording(), other);
+    EXPECT_TRUE(shows(u"lakes"_s));
+    EXPECT_TRUE(has(memo, u"!rivers"_s));
+    // It stays where another memo comes by itself: an imported one, or the next one that plays.
+    press(u"Previous memo"_s);
     EXPECT_TRUE(shows(u"!rivers"_s));
-    press(u"Done"_s);
-    EXPECT_TRUE(model.wait([&] { return memo->transcription().formattedString() == u"!rivers"_s; }));
-    EXPECT_EQ(other->transcription().formattedString(), u"lakes"_s);
+    QTest::keyClicks(text, u"?"_s);
+    MemoImport::showFirst({other});
+    EXPECT_EQ(model.coordinator->recording(), memo);
+    for (const auto &recording : {memo, other}) {
+        saveSound(recording->currentURL().path(), tone({44100, 1}, 1, 440));
+        recording->recalculateFileInfoData();
+    }
+    model.coordinator->setActionAtPlaybackEnd(RecordingAudioManager::PlayNextMemo);
+    model.coordinator->start();
+    EXPECT_TRUE(model.wait([&] {
+        settle(0.2);
+        return model.coordinator->recording() == other;
+    }));
+    EXPECT_EQ(text->toPlainText(), u"?!rivers"_s);
+    model.coordinator->stop();
+    settle(2);
+    // One that is deleted whole goes, too.
+    press(u"Previous memo"_s);
+    text->selectAll();
+    QTest::keyClick(text, Qt::Key_Delete);
+    press(u"Next memo"_s);
+    EXPECT_TRUE(shows(u"lakes"_s));
+    EXPECT_TRUE(has(memo, {}));
     RootScreens::setShared(nullptr);
 }
 
