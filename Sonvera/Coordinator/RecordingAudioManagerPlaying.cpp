@@ -178,7 +178,8 @@ bool RecordingAudioManager::skipToRecording(qint64 distance, bool onlyWithSound)
     if (!isThere())
         return false;
     const bool wasRunning = isRunningOrStarting();
-    // Whoever is told of the other memo may ask.
+    // Whoever is told of the other memo may ask whether it came by itself.
+    m_moveOnTime.reset();
     if (onlyWithSound)
         m_moveOnTime = MainLoop::shared().uptime();
     setRecording(m_recordingList->recordingAtIndex(target));
