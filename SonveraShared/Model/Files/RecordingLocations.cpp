@@ -216,15 +216,13 @@ bool Recording::audioFileStillExists() const {
     if (m_askedWriteCoordinations > 0)
         return true;
     const Url current = currentURL();
-    QList<Url> files = usedURLs();
+    const QList<Url> files = usedURLs() + QList<Url>{current};
     {
         const std::lock_guard lock(m_valuesLock);
         // In a cloud that is out of reach, or about to be made.
-        if (!m_row.fileName.isEmpty() && (!current || (!m_row.fileModified && !m_reservedNames.isEmpty())))
+        if (!current || (!m_row.fileModified && !m_reservedNames.isEmpty()))
             return true;
     }
-    if (current)
-        files.append(current);
     // A file of the same name in the other Unicode form may be another memo's.
     const auto list = recordingList();
     const auto isOthers = [&](const Url &url) {
@@ -233,8 +231,8 @@ bool Recording::audioFileStillExists() const {
             list && name != url.lastPathComponent() ? list->recordingForFileName(name) : nullptr;
         return owner && owner.get() != this && owner->fileName() == name;
     };
-    return files.isEmpty() || !std::all_of(files.begin(), files.end(),
-                                  [&](const Url &url) { return hasMemoFileGone(url) || isOthers(url); });
+    return std::ranges::any_of(
+        files, [&](const Url &url) { return !hasMemoFileGone(url) && !isOthers(url); });
 }
 
 QList<FileRemoval> Recording::ownFiles() const {

@@ -129,6 +129,38 @@ TEST_F(AdvancedMergeRecordingsViewControllerTest, MergesWhatIsSeenBeforeConversi
     EXPECT_EQ(first->format(), u"m4a"_s);
 }
 
+// Its file is still to come then, and people delete the originals as soon as they see it.
+TEST_F(AdvancedMergeRecordingsViewControllerTest, GoesOnWhileTheWindowIsMinimisedAndShownAgain) {
+    const auto first = memoOfTone(u"First"_s, u"wav"_s, {44100, 1}, 440, 2),
+               second = memoOfTone(u"Second"_s, u"wav"_s, {44100, 1}, 880, 2);
+    // Keeps the merge waiting.
+    Semaphore isBusy, canGoOn;
+    const Url none = Url::fromFilePath(MemoFolders::absoluteFilePathFor(u"None.wav"_s), false);
+    AudioFileConverter::convertURL(none, none, 2, [&](bool, const Error &) {
+        isBusy.signal();
+        canGoOn.wait();
+    });
+    isBusy.wait();
+    show({first, second});
+    press(u"Merge"_s);
+    const auto isAnnounced = [](const auto &memo) {
+        const auto progress = memo->convertionProgress();
+        return progress && progress->userInfo().contains(Recording::conversionDestinationURLKey);
+    };
+    EXPECT_TRUE(wait([&] { return std::ranges::any_of(list->arrayCopy(), isAnnounced); }));
+    list->eraseAndRemoveRecordings({first, second});
+    for (const auto state : {AppLifecycle::State::Inactive, AppLifecycle::State::Active})
+        AppLifecycle::shared()->setState(state);
+    RecordingList::listOperationQueue()->drain();
+    canGoOn.signal();
+
+    const auto memo = merged(u"First + Second"_s);
+    ASSERT_TRUE(memo);
+    expectSound(*memo, {{440, 2}, {880, 2}});
+    EXPECT_TRUE(first->isDeleted() && second->isDeleted());
+    EXPECT_EQ(alerts, QStringList());
+}
+
 TEST_F(AdvancedMergeRecordingsViewControllerTest, PlaysThePartsAndLeavesTheRestAsItWas) {
     const auto first = memoOfTone(u"First"_s, u"wav"_s, {44100, 1}, 440, 2),
                second = memoOfTone(u"Second"_s, u"wav"_s, {44100, 1}, 880, 2),
