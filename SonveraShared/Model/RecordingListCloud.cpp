@@ -59,7 +59,12 @@ void RecordingList::requestHasUbiquitousRecordingsWithHandler(const std::functio
 
 KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous) {
     const auto move = [](const Recording::Pointer &recording, bool into, Error *error) {
-        return into ? recording->makeRecordingUbiquitous(error) : recording->makeRecordingUnubiquitous(error);
+        if (!into)
+            return recording->makeRecordingUnubiquitous(error);
+        // The user, who may be recording into it, waits for the others.
+        const MemoFileLock::Hold hold = recording->fileLock()->takeIfFree();
+        return hold ? recording->moveToFolder(hold, true, error)
+                    : fail(error, Error::cocoa(CocoaError::UserCancelled));
     };
     return startSynchronizing(
         MemoWork::fileOperationQueue(), [this, ubiquitous, move](const KTNSProgress::Pointer &progress) {
@@ -85,7 +90,7 @@ KTNSProgress::Pointer RecordingList::setRecordingsAreUbiquitous(bool ubiquitous)
                     !isTaken(*recording)) {
                     Error error;
                     const bool hasMoved = move(recording, ubiquitous, &error);
-                    // One that somebody is reading goes there with a later scan.
+                    // One that somebody is reading or writing goes there with a later scan.
                     if (!hasMoved && !(ubiquitous && error.isCancelled())) {
                         progress->setError(error.isCancelled() ? Error::cocoa(CocoaError::FileLocking)
                                            : error             ? error

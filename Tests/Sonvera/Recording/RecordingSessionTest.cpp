@@ -7,12 +7,14 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 
+#include "Platform/Files/CloudContainer.h"
 #include "Platform/Files/Containers.h"
 #include "Platform/Formats/PropertyList.h"
 #include "Platform/Kernel/AppLifecycle.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/NotificationManager.h"
 #include "SonveraShared/RegisterClasses.h"
+#include "Tests/Support/SoundFiles.h"
 
 #include <QDir>
 
@@ -574,6 +576,32 @@ TEST_F(RecordingSessionTest, TellsOfAPauseThatNobodyHasPressed) {
     AppLifecycle::shared()->setState(AppLifecycle::State::Active);
     session->starter()->stop();
     finish();
+}
+
+TEST_F(RecordingSessionTest, FollowsTheOthersIntoTheCloudFolder) {
+    const QTemporaryDir cloud;
+    ASSERT_TRUE(QDir(cloud.path()).mkdir(u"Documents"_s));
+    CloudContainer::setShared(make<CloudContainer>(Url::fromFilePath(cloud.path(), true)));
+    const auto other = newMemo();
+    saveSound(other->currentURL().path(), tone({44100, 1}, 1, 440));
+    const auto memo = session->beginNew();
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(1);
+    // Its user would have to wait for the end of the recording, and couldn't end it.
+    const auto moving = list->setRecordingsAreUbiquitous(true);
+    EXPECT_TRUE(wait([&] { return moving->isComplete(); }));
+    EXPECT_TRUE(other->isCurrentURLUbiquitous());
+    EXPECT_FALSE(memo->isCurrentURLUbiquitous());
+    list->setUseiCloud(true);
+    MemoFolders::setUseiCloud(true);
+    advance(1);
+    session->starter()->stop();
+    finish();
+    EXPECT_TRUE(memo->isCurrentURLUbiquitous());
+    expectSound(*memo, {{440, 2}});
+    MemoFolders::setUseiCloud(false);
+    CloudContainer::setShared(nullptr);
 }
 
 TEST_F(RecordingSessionTest, TellsWhoDoesntSeeTheWindowWhenNothingIsRecorded) {
