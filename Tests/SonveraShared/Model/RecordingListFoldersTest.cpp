@@ -178,6 +178,24 @@ TEST_F(RecordingListFoldersTest, NamesThatDifferInTheirUnicodeFormAreTwoMemos) {
     EXPECT_EQ(list->recordingForFileName(decomposed)->fileName(), composed);
 }
 
+// Else the wrong one is sent.
+TEST_F(RecordingListFoldersTest, WhatAnEditorSavesBesideAMemoIsCalledAsItsFile) {
+    put(local(u"Garden club.m4a"_s));
+    say(local(u"Garden club.m4a"_s), {{u"title"_s, u"Garden club"_s}});
+    scan();
+    for (const QString &name : {u"Garden club for Anna.m4a"_s, u"Garden club 2.m4a"_s, u"Summer.m4a"_s})
+        ASSERT_TRUE(QFile::copy(local(u"Garden club.m4a"_s), local(name)));
+    scan();
+    const QStringList expected{u"Garden club"_s, u"Garden club"_s, u"Garden club for Anna"_s, u"Summer"_s};
+    EXPECT_EQ(titles(), expected);
+    // Its file says so, too, whoever reads it next.
+    list->closeDatabase();
+    ASSERT_TRUE(QFile::remove(path));
+    list = make<RecordingListWithDBStorage>(path);
+    scan();
+    EXPECT_EQ(titles(), expected);
+}
+
 TEST_F(RecordingListFoldersTest, ReadsAFileAgainThatWasStillBeingWritten) {
     QFile whole(sound), file(local(u"Slow.m4a"_s));
     ASSERT_TRUE(whole.open(QFile::ReadOnly) && file.open(QFile::WriteOnly));
