@@ -16,6 +16,7 @@
 #include "SonveraShared/Model/Editing/RecordingDescriptions.h"
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoReaders.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 
 namespace {
 /// As long as a client may hold a lock without saying so again.
@@ -76,24 +77,33 @@ QString withColonsOf(const QString &former, QString title) {
 }
 
 /// What a memo has beside its sound, for the file that takes its place. Most sound editors save only the
-/// sound.
+/// sound, and others all that an MP3 file says.
 class NotesForFile {
 public:
     NotesForFile(const Recording::Pointer &memo, const Url &url) {
         const auto file = RecordingFile::recordingFileWithURL(url);
         Error problem;
         const QVariantMap own = file->loadMetadataAndReturnError(&problem);
-        if (problem || own.contains(RecordingFileMetadataKeyUID))
+        // It may be another memo.
+        if (own.value(RecordingFileMetadataKeyUID, memo->uid()) != memo->uid())
             return;
-        QVariantMap values = memo->infoDictionary();
-        // This sound is another memo's, nobody has it yet, and an editor may have made it louder.
-        for (const QString &key : {RecordingFileMetadataKeyUID, Recording::downloadedKey,
-                 Recording::volumeKey, Recording::volumeBoostPositionKey})
-            values.remove(key);
-        values.insert(own);
-        file->saveMetadata(values);
         m_bookmarks = bookmarksForRecordingDescriptions({{memo}}, 1);
         m_words = transcriptionForRecordingDescriptions({{memo}}, 1, &m_origin);
+        for (const PendingSends::Entry &entry : PendingSends::all())
+            if (entry.memo == memo->uid() && !entry.hasArrived)
+                m_sends << entry;
+        // Some formats have no room for more.
+        if (problem)
+            return;
+        QVariantMap values = memo->infoDictionary();
+        // This sound is another memo's, and an editor may have made it louder.
+        for (const QString &key :
+            {RecordingFileMetadataKeyUID, Recording::volumeKey, Recording::volumeBoostPositionKey})
+            values.remove(key);
+        values.insert(own);
+        // Nobody has it yet.
+        values.insert(Recording::downloadedKey, false);
+        file->saveMetadata(values);
     }
     void giveTo(Recording &memo) const {
         if (m_bookmarks && memo.bookmarks()->isEmpty())
@@ -103,12 +113,19 @@ public:
             memo.setTranscriptionType(m_origin);
         }
         memo.commit();
+        // Their server may be off until tomorrow.
+        for (const PendingSends::Entry &send : m_sends)
+            if (const PendingSends::Entry own{
+                    .memo = memo.uid(), .destination = send.destination, .toldReason = send.toldReason};
+                !PendingSends::contains(own))
+                PendingSends::write(own);
     }
 
 private:
     BookmarkList::Pointer m_bookmarks;
     SVTranscription m_words;
     qint64 m_origin = 0;
+    QList<PendingSends::Entry> m_sends;
 };
 } // namespace
 

@@ -7,6 +7,7 @@
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Bookmarks/Bookmark.h"
+#include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Sonvera/QuietScreens.h"
 #include "Tests/Support/MemoWork.h"
@@ -390,11 +391,15 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside)
         former->setTranscription(SVTranscription::transcriptionWithSegments({{0, 0, u"Typed"_s}}));
         ASSERT_TRUE(former->commitSynchronously(true));
         const auto reminder = former->reminderDate();
+        PendingSends::write({former->uid(), u"Its server is off"_s});
 
         EXPECT_EQ(ask("GET /Talk." + type.toUtf8()), 200);
-        // Some save again and again.
-        for (const double frequency : {660, 880})
-            EXPECT_EQ(ask(upload, sound(type, frequency)), 200);
+        // Some editors keep all that the file says, and some save again and again.
+        const QByteArray whole = body();
+        for (const QByteArray &edited : {whole, whole, sound(type, 660), sound(type, 880)}) {
+            EXPECT_EQ(ask(upload, edited), 200);
+            EXPECT_FALSE(list->recordingForFileName("Talk." + type)->downloaded());
+        }
         EXPECT_TRUE(former->isDeleted());
         const auto memo = list->recordingForFileName("Talk." + type);
         ASSERT_TRUE(memo);
@@ -402,11 +407,11 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside)
         EXPECT_EQ(memo->star(), 1);
         EXPECT_EQ(memo->tags(), u"\"Choir\"");
         EXPECT_EQ(memo->reminderDate(), reminder);
-        EXPECT_FALSE(memo->downloaded());
         EXPECT_EQ(memo->volume(), 0) << "it would be boosted once more";
         ASSERT_EQ(memo->bookmarks()->count(), 1);
         EXPECT_EQ(memo->bookmarks()->bookmarks().first()->text(), u"Here");
         EXPECT_EQ(memo->transcription().formattedString(), u"Typed");
+        EXPECT_TRUE(PendingSends::awaitedMemos().contains(memo->uid()));
     }
 }
 
