@@ -1,72 +1,152 @@
 #include "Platform/Interface/SecondPress.h"
 
 #include "Platform/Interface/Control.h"
+#include "Platform/Interface/FocusChain.h"
+#include "Platform/Interface/Typing.h"
 
 #include <QApplication>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QPointer>
 #include <QWidget>
+#include <QWindow>
+
+#include <optional>
 
 namespace {
+bool isText(const QWidget *widget) {
+    return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
+}
+
+/// What lies there. A press beside a menu closes it, and is meant for what is beneath.
+QWidget *widgetAt(const QPoint &place, const QWindow &system) {
+    QWidget *window = QApplication::activePopupWidget();
+    if (!window)
+        window = QWidget::find(system.winId());
+    while (window && window->windowType() == Qt::Popup && !window->geometry().contains(place))
+        window = window->parentWidget() ? window->parentWidget()->window() : nullptr;
+    QWidget *child = window ? window->childAt(window->mapFromGlobal(place)) : nullptr;
+    return child ? child : window;
+}
+
 class Watch : public QObject {
 public:
     using QObject::QObject;
-    void forget() { m_first = nullptr; }
+    void forget() { m_isOther = true; }
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override {
-        const bool isSecond = event->type() == QEvent::MouseButtonDblClick;
         if (event->type() == QEvent::TouchCancel)
             m_isTakenAway = true;
-        if (event->type() == QEvent::MouseButtonPress)
-            m_isTakenAway = false;
-        if (event->type() == QEvent::MouseButtonRelease && watched->isWidgetType() &&
-            std::exchange(m_isTakenAway, false)) {
+        // Before the keyboard goes to what is pressed.
+        if (watched->isWindowType())
+            return isAstray(*static_cast<QWindow *>(watched), event);
+        if (!watched->isWidgetType())
+            return false;
+        const bool isRelease = event->type() == QEvent::MouseButtonRelease;
+        if (isRelease && std::exchange(m_isTakenAway, false)) {
             endPress(watched, *static_cast<QMouseEvent *>(event));
             event->accept();
             return true;
         }
-        const bool isMenu = qobject_cast<QMenu *>(watched);
-        if (isMenu && (event->type() == QEvent::MouseMove || event->type() == QEvent::MouseButtonRelease))
-            return !m_isMenuPressed && Control::isFinger(static_cast<QMouseEvent *>(event));
-        if ((event->type() != QEvent::MouseButtonPress && !isSecond) || !watched->isWidgetType())
+        if (qobject_cast<QMenu *>(watched) && (isRelease || event->type() == QEvent::MouseMove))
+            return !qobject_cast<QMenu *>(m_first) && Control::isFinger(static_cast<QMouseEvent *>(event));
+        // Qt counts two fingers' taps at different places, too, and on some desktops every second tap.
+        if (event->type() != QEvent::MouseButtonDblClick || m_isDouble)
             return false;
-        m_isMenuPressed = isMenu;
-        // What one widget leaves alone goes on to those around it.
-        const auto time = static_cast<QMouseEvent *>(event)->timestamp();
-        const bool isHandedOn = time == m_time && event->type() == m_type && m_last &&
-                                static_cast<QWidget *>(watched)->isAncestorOf(m_last);
-        m_time = time;
-        m_type = event->type();
-        m_last = static_cast<QWidget *>(watched);
-        if (isHandedOn)
-            return false;
-        // Qt counts two fingers' taps at different places, too.
-        constexpr double SamePlace = 20;
-        const QPointF place = static_cast<QMouseEvent *>(event)->globalPosition();
-        const bool isSamePlace = m_hasFirst && (place - m_firstPlace).manhattanLength() <= SamePlace &&
-                                 time - m_firstTime <= quint64(QApplication::doubleClickInterval());
-        if (isSecond && isSamePlace)
-            return m_first != watched;
-        m_hasFirst = true;
-        m_first = m_last;
-        m_firstPlace = place;
-        m_firstTime = time;
-        if (!isSecond)
-            return false;
-        // On some desktops, every second tap counts as one.
         const auto *mouse = static_cast<QMouseEvent *>(event);
         QMouseEvent press(QEvent::MouseButtonPress, mouse->position(), mouse->scenePosition(),
             mouse->globalPosition(), mouse->button(), mouse->buttons(), mouse->modifiers(), mouse->source(),
             mouse->pointingDevice());
-        press.setTimestamp(time);
+        press.setTimestamp(mouse->timestamp());
         QCoreApplication::sendEvent(watched, &press);
         event->accept();
         return true;
     }
 
 private:
+    /// In milliseconds: who isn't sure that the first press was taken presses again before looking.
+    static constexpr quint64 LongestDoubt = 1000;
+
+    bool isAstray(const QWindow &window, const QEvent *event) {
+        switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick:
+            m_isTakenAway = false;
+            return isPressAstray(window, *static_cast<const QMouseEvent *>(event));
+        case QEvent::MouseButtonRelease: {
+            const auto *mouse = static_cast<const QMouseEvent *>(event);
+            // Whoever scrolls, or holds it until something else comes, has seen what lies there.
+            if (!m_lifted && isSamePlace(*mouse) && widgetAt(m_place, window) == m_first)
+                m_lifted = mouse->timestamp();
+            return false;
+        }
+        case QEvent::Wheel:
+            m_lifted.reset();
+            return false;
+        case QEvent::KeyPress:
+            return isKeyAstray(*static_cast<const QKeyEvent *>(event));
+        case QEvent::KeyRelease:
+            if (const auto *key = static_cast<const QKeyEvent *>(event); !m_lifted && key->key() == m_with)
+                m_lifted = key->timestamp();
+            return false;
+        default:
+            return false;
+        }
+    }
+
+    bool isPressAstray(const QWindow &window, const QMouseEvent &press) {
+        // Of a double click whose press was taken.
+        if (press.type() == QEvent::MouseButtonDblClick && !m_lifted)
+            return false;
+        const QPoint place = press.globalPosition().toPoint();
+        QWidget *pressed = widgetAt(place, window);
+        const bool isAgain = m_lifted && m_with == int(press.button()) && isSamePlace(press);
+        const bool isNew = pressed != m_first && widgetAt(m_place, window) != m_first &&
+                           !(m_first && m_first->isAncestorOf(pressed));
+        m_isDouble = isAgain && press.timestamp() - m_time <= quint64(QApplication::doubleClickInterval());
+        if (m_isDouble ? isNew || m_isOther : isAgain && isNew && !isInSameBar(pressed) && isInDoubt(press))
+            return true;
+        begin(pressed, press.button(), press);
+        m_place = place;
+        return false;
+    }
+
+    bool isKeyAstray(const QKeyEvent &key) {
+        QWidget *focused = QApplication::focusWidget();
+        const bool isAgain =
+            Typing::isPress(key) && key.key() == m_with && (key.isAutoRepeat() || isInDoubt(key));
+        // A text that stays leads on: to the next one, to what it has found, to Done.
+        const bool isMeant = isText(m_first)
+                                 ? m_first->isVisible() && (isText(focused) || showsFocus(focused))
+                                 : isInSameBar(focused);
+        if (isAgain && focused != m_first && !isMeant)
+            return true;
+        if (!key.isAutoRepeat())
+            begin(focused, key.key(), key);
+        return false;
+    }
+
+    void begin(QWidget *pressed, int with, const QInputEvent &event) {
+        m_first = pressed;
+        m_around = pressed ? pressed->parentWidget() : nullptr;
+        m_with = with;
+        m_time = event.timestamp();
+        m_lifted.reset();
+        m_isOther = false;
+    }
+    bool isInDoubt(const QInputEvent &event) const {
+        return m_lifted && event.timestamp() - *m_lifted <= LongestDoubt;
+    }
+    bool isSamePlace(const QMouseEvent &mouse) const {
+        constexpr int SamePlace = 20;
+        return (mouse.globalPosition().toPoint() - m_place).manhattanLength() <= SamePlace;
+    }
+    /// One button after the other there is meant: twice back.
+    bool isInSameBar(const QWidget *pressed) const {
+        return m_around && pressed && pressed->parentWidget() == m_around;
+    }
+
     // Qt reports it as lifted where it was.
     static void endPress(QObject *pressed, const QMouseEvent &lifted) {
         if (auto *control = dynamic_cast<Control *>(pressed)) {
@@ -79,11 +159,14 @@ private:
         QCoreApplication::sendEvent(pressed, &outside);
     }
 
-    QPointer<QWidget> m_first, m_last;
-    QEvent::Type m_type = QEvent::None;
-    quint64 m_time = 0, m_firstTime = 0;
-    QPointF m_firstPlace;
-    bool m_hasFirst = false, m_isMenuPressed = false, m_isTakenAway = false;
+    // Of the last press that did something: what it met, and what that lies in.
+    QPointer<QWidget> m_first, m_around;
+    /// A key or a button.
+    int m_with = 0;
+    QPoint m_place;
+    quint64 m_time = 0;
+    std::optional<quint64> m_lifted;
+    bool m_isOther = false, m_isDouble = false, m_isTakenAway = false;
 };
 
 QPointer<Watch> &theWatch() {

@@ -1,6 +1,5 @@
 #include "Platform/Interface/Typing.h"
 
-#include "Platform/Interface/FocusChain.h"
 #include "Platform/Interface/TableView.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/MainLoop.h"
@@ -41,7 +40,7 @@ bool isEdit(const QWidget *text, const QKeyEvent *event) {
 class Watch : public QObject {
 public:
     using QObject::QObject;
-    bool isTyping() const { return m_pause.isValid() && m_place != Place::Left; }
+    bool isTyping() const { return m_pause.isValid(); }
     void wait(std::function<void()> call) { m_waiting.push_back(std::move(call)); }
 
 protected:
@@ -55,7 +54,7 @@ protected:
             const auto *input = static_cast<QInputMethodEvent *>(event);
             m_composed = input->preeditString().isEmpty() ? nullptr : static_cast<QWidget *>(watched);
             if (m_composed || !input->commitString().isEmpty()) {
-                m_place = Place::Text;
+                m_isAstray = false;
                 goOn();
             }
         }
@@ -75,30 +74,21 @@ protected:
         const bool isText = focused->testAttribute(Qt::WA_InputMethodEnabled);
         const bool isTyped = isText && isEdit(focused, key);
         const bool isAstray = !isText && isTypedAstray(focused, key);
-        const bool isLeft = isText && !isTyped && !isHeld && Typing::isPress(*key);
-        if (isTyped || isAstray || isLeft || isHeld)
+        if (isTyped || isAstray || isHeld)
             goOn();
         else
             m_pause.invalidate();
-        m_place = isAstray ? Place::Astray : isLeft ? Place::Left : Place::Text;
+        m_isAstray = isAstray;
         return isHeld ? !isTyped : isAstray && Typing::isPress(*key);
     }
 
 private:
-    /// Where the last keys were typed.
-    enum class Place {
-        Text,
-        Left, ///< A text that Return ended. Pressed once more, it would press a button that nobody has
-              ///< chosen.
-        Astray,
-    };
     bool isTypedAstray(const QWidget *focused, const QKeyEvent *key) const {
         if (!dynamic_cast<const Control *>(focused) && !dynamic_cast<const TableView *>(focused))
             return false;
         if (!Typing::isPress(*key))
             return isLetter(key) || key->key() == Qt::Key_Backspace;
-        return m_pause.isValid() &&
-               (m_place == Place::Astray || (m_place == Place::Left && !showsFocus(focused)));
+        return m_pause.isValid() && m_isAstray;
     }
     void goOn() {
         m_pause = MainLoop::shared().after(PauseSeconds, [this] {
@@ -116,7 +106,8 @@ private:
     }
 
     Timer m_pause;
-    Place m_place = Place::Text;
+    /// Whether the last keys were typed where there is no text.
+    bool m_isAstray = false;
     /// Has a word that isn't chosen yet.
     QPointer<QWidget> m_composed;
     std::vector<std::function<void()>> m_waiting;

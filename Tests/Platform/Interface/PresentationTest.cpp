@@ -60,6 +60,14 @@ protected:
         });
         return screen;
     }
+    /// As the system does, which knows only the window; the time is in milliseconds.
+    void send(QEvent::Type type, const QPoint &place, int time) const {
+        const bool isLifted = type == QEvent::MouseButtonRelease;
+        QMouseEvent event(type, place, window->mapToGlobal(QPointF(place)), Qt::LeftButton,
+            isLifted ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+        event.setTimestamp(quint64(time));
+        QCoreApplication::sendEvent(window->windowHandle(), &event);
+    }
     QStringList log, ends;
     std::shared_ptr<Screen> root = make<Screen>("Root", &log);
 };
@@ -462,9 +470,9 @@ TEST_F(PresentationTest, TypingPressesNothing) {
     for (const bool isSeen : {false, true}) {
         field->setFocus();
         type(u"Talk"_s);
-        press(Qt::Key_Return);
+        QTest::keyClick(window->windowHandle(), Qt::Key_Return);
         root->first->setFocus(isSeen ? Qt::TabFocusReason : Qt::MouseFocusReason);
-        press(Qt::Key_Return);
+        QTest::keyClick(window->windowHandle(), Qt::Key_Return);
         EXPECT_EQ(presses, isSeen ? 3 : 2);
         settle();
     }
@@ -541,17 +549,92 @@ TEST_F(PresentationTest, ALateSecondPressIsAFirstOne) {
     text->setPlainText(u"words"_s);
     text->setGeometry(0, 300, 200, 100);
     text->show();
-    const QPoint place(20, 10);
-    for (const auto &[pause, selected] : {std::pair(100, "words"), {5000, ""}}) {
-        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick}) {
-            QMouseEvent event(type, place, text->viewport()->mapToGlobal(QPointF(place)), Qt::LeftButton,
-                Qt::LeftButton, Qt::NoModifier);
-            static int time = 0;
-            event.setTimestamp(ulong(time += type == QEvent::MouseButtonPress ? 10000 : pause));
-            QCoreApplication::sendEvent(text->viewport(), &event);
-            QTest::mouseRelease(text->viewport(), Qt::LeftButton, {}, place);
-        }
+    const QPoint place = text->viewport()->mapTo(window.get(), QPoint(20, 10));
+    for (const auto &[pause, selected] : {std::pair(5000, ""), {100, "words"}}) {
+        static int time = 0;
+        time += 10000;
+        send(QEvent::MouseButtonPress, place, time);
+        send(QEvent::MouseButtonRelease, place, time);
+        send(QEvent::MouseButtonDblClick, place, time += pause);
+        send(QEvent::MouseButtonRelease, place, time);
         EXPECT_EQ(text->textCursor().selectedText(), selected);
+    }
+}
+
+// Who isn't sure that the first press was taken presses again before looking.
+TEST_F(PresentationTest, AnotherPressMeetsNothingThatHasComeMeanwhile) {
+    auto *opener = new Button(u"Open"_s, Button::Look::Plain, root->view());
+    opener->setGeometry(500, 200, 200, 200);
+    opener->show();
+    std::shared_ptr<Screen> sheet;
+    TextField *field = nullptr;
+    int presses = 0;
+    opener->addHandler(Control::PrimaryAction, [&] {
+        sheet = makeScreen("Sheet");
+        sheet->view()->layout()->addWidget(field = new TextField);
+        sheet->first->setMinimumSize(400, 400);
+        sheet->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
+        root->present(sheet);
+        field->setFocus();
+    });
+    constexpr QPoint Place(600, 300);
+    const auto click = [&](int pause) {
+        // Half a second lies between any two of them.
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, Place, pause - 500);
+        settle();
+    };
+    const auto turnWheel = [&] {
+        QWheelEvent wheel(Place, Place, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(window->windowHandle(), &wheel);
+    };
+    for (const auto &[pause, turns, isMeant] :
+        {std::tuple(550, false, false), {950, false, false}, {1050, false, true}, {550, true, true}}) {
+        SCOPED_TRACE(pause);
+        presses = 0;
+        click(5000);
+        ASSERT_TRUE(sheet->first->geometry().contains(sheet->view()->mapFrom(window.get(), Place)));
+        if (turns)
+            turnWheel();
+        click(pause);
+        EXPECT_EQ(presses, isMeant);
+        // Else what is typed now would go nowhere.
+        EXPECT_EQ(field->hasFocus(), !isMeant);
+        click(1050);
+        EXPECT_EQ(presses, isMeant + 1);
+        sheet->dismiss();
+        settle();
+    }
+
+    quint64 time = 0;
+    const auto type = [&](Qt::Key key, quint64 pause) {
+        time += pause;
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(type, key, {});
+            event.setTimestamp(time);
+            QCoreApplication::sendEvent(window->windowHandle(), &event);
+        }
+        settle();
+    };
+    opener->addHandler(Control::PrimaryAction, [&] { sheet->first->setFocus(Qt::TabFocusReason); });
+    for (const Qt::Key key : {Qt::Key_Space, Qt::Key_Return}) {
+        presses = 0;
+        opener->setFocus(Qt::TabFocusReason);
+        type(key, 10000);
+        type(key, 900);
+        EXPECT_EQ(presses, 0);
+        type(key, 200);
+        EXPECT_EQ(presses, 1);
+        // Who has done something else meanwhile knows what is there.
+        sheet->dismiss();
+        settle();
+        opener->setFocus(Qt::TabFocusReason);
+        type(key, 10000);
+        type(Qt::Key_Tab, 200);
+        type(Qt::Key_Backtab, 200);
+        type(key, 200);
+        EXPECT_EQ(presses, 2);
+        sheet->dismiss();
+        settle();
     }
 }
 

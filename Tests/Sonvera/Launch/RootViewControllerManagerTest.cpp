@@ -651,6 +651,71 @@ TEST_F(RootViewControllerManagerTest, AFalseStartThatIsDeletedIsHandedToNobody) 
     window->setRootViewController(nullptr);
 }
 
+// Who isn't sure that the first press was taken presses again before looking.
+TEST_F(RootViewControllerManagerTest, ASecondPressIsMeantForWhatTheFirstOneMet) {
+    RootScreens::setShared(screens.get());
+    screens->memosDidLoad();
+    const auto buttonOf = [&](const QString &name) -> Control * {
+        for (auto *button : window->findChildren<Control *>())
+            if (button->isVisible() && button->accessibleName() == name)
+                return button;
+        return nullptr;
+    };
+    const auto pressSpace = [&](quint64 time) {
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent space(type, Qt::Key_Space, {}, u" "_s);
+            space.setTimestamp(time);
+            QCoreApplication::sendEvent(window->windowHandle(), &space);
+        }
+        settle();
+    };
+    for (const int width : {1200, 390}) {
+        resize(width);
+        screens->showMemoList();
+        settle();
+        auto *record = buttonOf(u"Record"_s);
+        ASSERT_TRUE(record);
+        record->setFocus(Qt::TabFocusReason);
+        pressSpace(1000);
+        ASSERT_TRUE(model.wait([&] { return model.coordinator->isRunning(); }));
+        ASSERT_TRUE(buttonOf(u"Pause recording"_s)->hasFocus());
+        pressSpace(1700);
+        EXPECT_TRUE(model.coordinator->isRunning()) << width;
+        model.coordinator->setRecording(nullptr);
+        settle();
+    }
+
+    const auto memo = model.newMemo(u"Talk"_s);
+    screens->presentRecordingAndStartPlaying(memo, false);
+    settle();
+    const auto *details = screens->detailViewController()->view()->findChild<TableView *>();
+    const auto placeOf = [&](const IndexPath &row) {
+        return details->viewport()->mapTo(window.get(), details->rectForRow(row).center());
+    };
+    constexpr IndexPath title{0, 0}, reminder{0, 3};
+    const QPoint titlePlace = placeOf(title);
+    for (int i = 0; i < 2; ++i) {
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, titlePlace, 200);
+        settle();
+    }
+    type(u"Ode\n"_s);
+    EXPECT_EQ(memo->title(), u"Ode");
+    settle();
+
+    // In the sheet, "In 1 week" lies there.
+    const QPoint place = placeOf(reminder);
+    for (const auto &[delay, isChosen] : {std::pair(200, false), {1000, true}}) {
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, place);
+        settle();
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, place, delay);
+        settle();
+        click(u"Done"_s);
+        settle();
+        EXPECT_EQ(memo->reminderDate().has_value(), isChosen);
+    }
+    RootScreens::setShared(nullptr);
+}
+
 TEST_F(RootViewControllerManagerTest, ThePlayBarStaysInReachOfWhoTakesNotes) {
     RootScreens::setShared(screens.get());
     registerTranscriptionEditor();
