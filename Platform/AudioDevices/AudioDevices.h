@@ -86,6 +86,8 @@ public:
     /// Returns at once; what the machine makes of it, inputGain() tells then. Holds until a setup is
     /// applied that doesn't record: other programs hear with the same microphone.
     virtual bool setInputGain(const QString &portUid, float gain, Error *error = nullptr) = 0;
+    /// They have those of the system then, as after such a setup.
+    virtual void giveInputGainsBack() = 0;
 
     /// Whether another program plays something now.
     virtual bool isOtherAudioPlaying() const = 0;

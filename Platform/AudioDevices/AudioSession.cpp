@@ -386,6 +386,11 @@ bool AudioSession::setInputGain(float gain, Error *error) {
     return m_devices->setInputGain(route.inputs.first().uid, std::clamp(gain, 0.f, 1.f), error);
 }
 
+void AudioSession::giveInputGainsBack() {
+    if (m_devices)
+        m_devices->giveInputGainsBack();
+}
+
 bool AudioSession::canImproveInputs() const {
     return m_devices && m_devices->canImproveInputs();
 }

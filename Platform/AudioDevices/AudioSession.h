@@ -142,6 +142,8 @@ public:
     float inputGain() const;
     /// Returns at once; the gain follows. It holds until the session ends, or only plays.
     bool setInputGain(float gain, Error *error = nullptr);
+    /// For when nobody records, though the session could.
+    void giveInputGainsBack();
 
     /// Whether the machine improves the sound of a microphone, unless the mode is AudioMode::Measurement.
     bool canImproveInputs() const;

@@ -37,7 +37,7 @@ bool PulseAudioDevices::arePortsKnown() const {
 
 bool PulseAudioDevices::apply(const AudioSetup &setup, Error *error) {
     if (!setup.active || !AudioCategory::records(setup.category))
-        m_changedVolumes.giveBack(*m_server);
+        giveInputGainsBack();
     const Lock lock(*m_server);
     m_server->improveInputs(setup.mode != AudioMode::Measurement);
     return !setup.active || m_server->isReady() || fail(error, Error::posix(ECONNREFUSED));
@@ -73,6 +73,10 @@ bool PulseAudioDevices::setInputGain(const QString &portUid, float gain, Error *
     }
     m_changedVolumes.note(former, volume);
     return true;
+}
+
+void PulseAudioDevices::giveInputGainsBack() {
+    m_changedVolumes.giveBack(*m_server);
 }
 
 bool PulseAudioDevices::isOtherAudioPlaying() const {

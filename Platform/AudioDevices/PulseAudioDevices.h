@@ -24,6 +24,7 @@ public:
     bool canImproveInputs() const override;
     std::optional<float> inputGain(const QString &portUid) const override;
     bool setInputGain(const QString &portUid, float gain, Error *error) override;
+    void giveInputGainsBack() override;
     bool isOtherAudioPlaying() const override;
     RecordPermission recordPermission() const override { return RecordPermission::Granted; }
     void requestRecordPermission(std::function<void(bool)> answer) override;

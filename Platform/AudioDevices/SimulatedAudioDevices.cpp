@@ -363,6 +363,11 @@ bool SimulatedAudioDevices::setInputGain(const QString &portUid, float gain, Err
     return true;
 }
 
+void SimulatedAudioDevices::giveInputGainsBack() {
+    const std::lock_guard lock(m_mutex);
+    m_gains.clear();
+}
+
 RecordPermission SimulatedAudioDevices::recordPermission() const {
     const std::lock_guard lock(m_mutex);
     return m_permission;

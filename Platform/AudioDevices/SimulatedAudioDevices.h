@@ -72,6 +72,7 @@ public:
     bool preferInputOrientation(StereoOrientation orientation, Error *error) override;
     std::optional<float> inputGain(const QString &portUid) const override;
     bool setInputGain(const QString &portUid, float gain, Error *error) override;
+    void giveInputGainsBack() override;
     bool isOtherAudioPlaying() const override { return false; }
     RecordPermission recordPermission() const override;
     void requestRecordPermission(std::function<void(bool)> answer) override;

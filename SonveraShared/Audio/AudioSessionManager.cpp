@@ -73,21 +73,20 @@ void AudioSessionManager::audioWillStart(const Object *client, const QString &ca
     const Work work(*this);
     if (std::exchange(m_areServicesLost, false))
         reset();
-    const bool keepsProperties = isDefault && m_isConfigured;
     const auto known = std::ranges::find(m_clients, client, &Client::object);
     const bool isNew = known == m_clients.end();
     const bool isChanged = isNew || known->category != category;
     if (isNew)
-        m_clients.append({client, category});
+        m_clients.append({client, category, isDefault});
     else
         known->category = category;
 
     const bool starts = m_needsStart || (isNew ? m_clients.size() == 1 : !m_active);
-    if ((isChanged || starts) && !keepsProperties)
+    if (isChanged || starts)
         updateSessionProperties();
     if (starts)
         activateSession();
-    else if (isNew)
+    else if (isChanged)
         updateActiveSessionProperties();
 }
 
@@ -99,6 +98,7 @@ void AudioSessionManager::audioDidStop(const Object *client, bool isDefault) {
         requestSessionDeactivation(1);
     else if (!isDefault)
         updateSessionProperties();
+    applyInputGain();
 }
 
 bool AudioSessionManager::isAudioStarted(const Object *client) const {

@@ -34,7 +34,8 @@ public:
     void init(const std::shared_ptr<AudioSession> &session = AudioSession::shared());
 
     /// Makes somebody a client, or changes a client's category: one of AudioCategory. A client isn't kept
-    /// alive, and stops before it goes. With `isDefault`, a session that is set up stays as it is.
+    /// alive, and stops before it goes. With `isDefault`, it only shows what it would record with: the
+    /// microphone keeps its level.
     void audioWillStart(const Object *client, const QString &category, bool isDefault = false);
     /// The session stays active for another second after the last client.
     void audioDidStop(const Object *client, bool isDefault = false);
@@ -85,9 +86,10 @@ public:
     void useArrivedInputSource();
 
     // The gain, from 0 to 1, is one for all inputs; an input gets it once it was set while that was in use.
-    // The system has its own one back as soon as nobody records.
+    // The system has its own one as long as nobody records.
     bool inputGainAvailable() const { return m_session->isInputGainSettable(); }
-    float inputGain() const { return m_session->inputGain(); }
+    /// While nobody records, that of the next recording.
+    float inputGain() const;
     void setInputGain(float gain);
     void applyInputGain();
     /// What the input in use had before it was changed here.
@@ -114,10 +116,15 @@ private:
     struct Client {
         const Object *object;
         QString category;
+        bool isDefault;
     };
 
     QString preferredSessionCategory() const;
+    /// Or waits for a sound.
+    bool isRecording() const;
     bool isRecordingRead() const;
+    /// Whether the input has had the gain, whatever the system's level is since.
+    bool hasGain(const QString &uid) const;
     void updateSessionProperties();
     unsigned optionsFor(const QString &category) const;
     bool setCategory(const QString &category, unsigned options);
@@ -169,7 +176,7 @@ private:
     float m_inputGain = 0;
     QSet<QString> m_inputsWithGain;
     QHash<QString, float> m_defaultGains;
-    /// What each input was given since the session began to record.
+    /// What each input was given since the session began, but for those that have their own one back.
     QHash<QString, float> m_givenGains;
     bool m_isBuiltinStereoEnabled = false;
     StereoOrientation m_stereoOrientation = StereoOrientation::None;

@@ -38,6 +38,11 @@ QString AudioSessionManager::preferredSessionCategory() const {
     return category;
 }
 
+bool AudioSessionManager::isRecording() const {
+    return std::ranges::any_of(m_clients,
+        [](const Client &client) { return !client.isDefault && AudioCategory::records(client.category); });
+}
+
 bool AudioSessionManager::isScreenReaderRunning() const {
     return QAccessible::isActive();
 }

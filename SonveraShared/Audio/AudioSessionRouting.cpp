@@ -200,7 +200,7 @@ void AudioSessionManager::updateInputSource() {
         current && source && source->isEqual(*current) && m_session->preferredInput() == source->portID();
     if (!source || isChosen)
         return;
-    audioWillStart(source.get(), AudioCategory::PlayAndRecord);
+    audioWillStart(source.get(), AudioCategory::PlayAndRecord, true);
     setInputAudioSource(*source);
     audioDidStop(source.get());
 }
@@ -212,6 +212,17 @@ void AudioSessionManager::useArrivedInputSource() {
         updateInputSource();
     else if (m_session->preferredInput() == inputOfSettings()->portID())
         m_session->setPreferredInput({});
+}
+
+bool AudioSessionManager::hasGain(const QString &uid) const {
+    return m_givenGains.contains(uid) && m_givenGains.value(uid) == m_inputGain;
+}
+
+float AudioSessionManager::inputGain() const {
+    const std::lock_guard lock(monitor());
+    const QString uid = inputRouteUID();
+    const bool isWaiting = !isRecording() && m_inputsWithGain.contains(uid) && !hasGain(uid);
+    return isWaiting ? m_inputGain : m_session->inputGain();
 }
 
 void AudioSessionManager::setInputGain(float gain) {
@@ -226,15 +237,17 @@ void AudioSessionManager::setInputGain(float gain) {
 void AudioSessionManager::applyInputGain() {
     const Work work(*this);
     const QString uid = inputRouteUID();
-    // It only plays.
-    if (uid.isEmpty())
-        m_givenGains.clear();
-    if (!m_inputsWithGain.contains(uid) || !m_session->isActive() || !inputGainAvailable())
+    const auto isNow = [&](float gain) { return std::abs(gain - m_session->inputGain()) <= 0.01f; };
+    if (!isRecording()) {
+        // Whoever turns the system's level up or down during a take wants it so in the next one.
+        m_givenGains.removeIf([&](const auto &given) { return given.key() != uid || isNow(given.value()); });
+        m_session->giveInputGainsBack();
         return;
-    // Whoever turns the system's level up or down between two takes wants it so.
-    const bool isGiven = m_givenGains.contains(uid) && m_givenGains.value(uid) == m_inputGain;
+    }
+    if (!m_inputsWithGain.contains(uid) || !m_session->isActive() || !inputGainAvailable() || hasGain(uid))
+        return;
     m_givenGains.insert(uid, m_inputGain);
-    if (isGiven || std::abs(m_inputGain - inputGain()) <= 0.01f)
+    if (isNow(m_inputGain))
         return;
     defaultInputGainForCurrentRoute();
     sessionLogger()->info("Setting input gain: %f", double(m_inputGain));
@@ -247,7 +260,7 @@ float AudioSessionManager::defaultInputGainForCurrentRoute() {
     if (uid.isEmpty())
         return 0;
     if (!m_defaultGains.contains(uid))
-        m_defaultGains.insert(uid, inputGain());
+        m_defaultGains.insert(uid, m_session->inputGain());
     return m_defaultGains.value(uid);
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/AudioDevices/PulseAudioDevices.h"
 #include "Sonvera/Coordinator/RecordingAudioManager.h"
+#include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "Tests/Support/PulseServer.h"
 #include "Tests/Support/QtPrinters.h"
@@ -74,4 +75,65 @@ TEST(CoordinatorWithSoundServer, PlaysWhatItRecorded) {
     EXPECT_EQ(order, u"lhl");
     coordinator->setRecording(nullptr);
     list->closeDatabase();
+}
+
+TEST(AudioSessionWithSoundServer, ChangesAMicrophonesLevelOnlyForThoseWhoRecord) {
+    PulseServer server;
+    server.start({u"module-null-source source_name=desk"_s});
+    server.control({u"set-default-source"_s, u"desk"_s});
+    const auto session = make<AudioSession>(std::make_shared<PulseAudioDevices>(server.address()));
+    const auto manager = make<AudioSessionManager>(session);
+    auto &loop = MainLoop::shared();
+    const auto hasLevel = [&](const QString &level) {
+        return loop.runUntil(
+            [&] {
+                return server.control({u"get-source-volume"_s, u"desk"_s}).contains(u' ' + level + u' ');
+            },
+            10);
+    };
+    const Object memo, recorder, player;
+    const auto record = [&] { manager->audioWillStart(&recorder, AudioCategory::Record); };
+    const auto pause = [&] { manager->audioDidStop(&recorder); };
+    // As on the screen of a new memo, and while it counts down.
+    manager->audioWillStart(&memo, AudioCategory::Record, true);
+    ASSERT_EQ(manager->inputRouteUID(), u"desk"_s);
+    manager->setInputGain(0.4f);
+    EXPECT_FLOAT_EQ(manager->inputGain(), 0.4f);
+    const struct {
+        const char *name;
+        std::function<void()> happens;
+        QString level;
+    } steps[] = {
+        {"before the first take", [] {}, u"100%"_s},
+        {"take", record, u"40%"_s},
+        {"pause", pause, u"100%"_s},
+        {"playing during the pause",
+            [&] {
+                record();
+                pause();
+                manager->audioWillStart(&player, AudioCategory::Playback);
+            },
+            u"100%"_s},
+        {"gain set during the pause", [&] { manager->setInputGain(0.6f); }, u"100%"_s},
+        {"second take", record, u"60%"_s},
+        {"level changed elsewhere during the take",
+            [&] {
+                server.control({u"set-source-volume"_s, u"desk"_s, u"80%"_s});
+                loop.runUntil([&] { return session->inputGain() > 0.7f; }, 10);
+                pause();
+                record();
+            },
+            u"80%"_s},
+        {"end",
+            [&] {
+                for (const auto *client : {&recorder, &player, &memo})
+                    manager->audioDidStop(client);
+            },
+            u"80%"_s},
+    };
+    for (const auto &[name, happens, level] : steps) {
+        SCOPED_TRACE(name);
+        happens();
+        EXPECT_TRUE(hasLevel(level));
+    }
 }

@@ -112,7 +112,7 @@ TEST_F(AudioSessionManagerTest, PlaysThroughAHeadsetThatOnlyTalks) {
 TEST_F(AudioSessionManagerTest, StaysActiveBetweenClients) {
     manager->audioWillStart(&clients[0], playback);
     manager->audioWillStart(&clients[1], record, true);
-    EXPECT_EQ(session->category(), playback);
+    EXPECT_EQ(session->category(), both) << "or no microphone could be shown";
     EXPECT_TRUE(manager->isAudioStarted(&clients[1]));
     manager->audioDidStop(&clients[1]);
     manager->audioDidStop(&clients[0]);
