@@ -64,6 +64,7 @@ protected:
     virtual void paintTrack(QPainter &painter, const QRectF &track, const QRectF &thumb);
     virtual void paintThumb(QPainter &painter, const QRectF &thumb);
 
+    bool isOnThumb(const Touch &touch) const;
     bool beginTracking(const Touch &touch) override;
     void trackingBegan(const Touch &touch) override;
     bool continueTracking(const Touch &touch) override;
@@ -78,7 +79,6 @@ private:
     void store(double value);
     bool isReversed() const;
     double distanceToThumb(const QPointF &point) const;
-    bool isOnThumb(const Touch &touch) const;
 
     double m_value = 0, m_shownValue = 0, m_minimum = 0, m_maximum = 1, m_step = 0;
     double m_valueBefore = 0, m_grip = 0;

@@ -27,6 +27,17 @@ constexpr quint64 Qualities[] = {0, 1, 2, 3};
 std::shared_ptr<AudioSessionManager> session() {
     return AudioSessionManager::sharedAudioSessionManager();
 }
+
+/// Moves only from its thumb: it lies where Record was pressed, perhaps twice, before it came.
+class GainSlider : public Slider {
+public:
+    using Slider::Slider;
+
+protected:
+    bool beginTracking(const Touch &touch) override {
+        return isOnThumb(touch) && Slider::beginTracking(touch);
+    }
+};
 } // namespace
 
 RecordingControls::RecordingControls(const RecordingAudioManager::Pointer &coordinator,
@@ -42,7 +53,7 @@ RecordingControls::RecordingControls(const RecordingAudioManager::Pointer &coord
     , m_formatName(new TextLine(Theme::TextStyle::Name, Theme::Color::SecondaryLabel, this))
     , m_gainName(new TextLine(Theme::TextStyle::Name, Theme::Color::SecondaryLabel, this))
     , m_format(new Button({}, Button::Look::Quiet, this))
-    , m_gain(new Slider(this)) {
+    , m_gain(new GainSlider(this)) {
     m_mode->setAccessibleName(localizedText("Settings-Start"));
     m_mode->addHandler(
         Control::ValueChanged, [this] { m_starter->setMode(TakeStarter::Mode(m_mode->selectedIndex())); });

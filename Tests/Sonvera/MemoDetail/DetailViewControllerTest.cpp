@@ -131,6 +131,25 @@ TEST_F(DetailViewControllerTest, RecordsAMemo) {
     EXPECT_FALSE(control("Former"));
 }
 
+TEST_F(DetailViewControllerTest, RecordPressedOnceTooOftenLeavesTheGain) {
+    hands.window->resize(360, 680);
+    openNewMemo();
+    detail->toggleRecording();
+    settle();
+    auto *gain = find<Slider>(u"Gain"_s);
+    ASSERT_TRUE(gain);
+    const auto drag = [&](const QPoint &from) {
+        const double before = gain->value();
+        QTest::mousePress(gain, Qt::LeftButton, {}, from);
+        QTest::mouseMove(gain, {gain->width() - 20, from.y()});
+        QTest::mouseRelease(gain, Qt::LeftButton, {}, {gain->width() - 20, from.y()});
+        return gain->value() != before;
+    };
+    EXPECT_FALSE(drag({gain->width() / 5, gain->height() / 2}));
+    EXPECT_TRUE(drag(gain->currentThumbRect().center().toPoint()));
+    finish();
+}
+
 TEST_F(DetailViewControllerTest, DonePressedOnceTooOftenEndsNoRecording) {
     hands.window->resize(390, 844);
     openNewMemo();
