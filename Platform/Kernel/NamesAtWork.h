@@ -12,9 +12,11 @@
 /// Any thread.
 class NamesAtWork {
 public:
-    void begin(const QString &name) {
+    /// Answers the work's number.
+    quint64 begin(const QString &name) {
         const std::lock_guard lock(m_mutex);
         m_works.append({name, ++m_latest});
+        return m_latest;
     }
     /// Waits until the name is gone first. Of those who all begin so, only one is at it.
     void beginAlone(const QString &name) {
@@ -40,9 +42,11 @@ public:
                 m_works, [&](const Work &work) { return work.name == name && work.number <= latest; });
         });
     }
-    bool contains(const QString &name) {
+    /// Among what has begun after the work with that number.
+    bool contains(const QString &name, quint64 after = 0) {
         const std::lock_guard lock(m_mutex);
-        return std::ranges::find(m_works, name, &Work::name) != m_works.end();
+        return std::ranges::any_of(
+            m_works, [&](const Work &work) { return work.name == name && work.number > after; });
     }
     bool isEmpty() {
         const std::lock_guard lock(m_mutex);

@@ -14,6 +14,7 @@ public:
         m_coordinator = memo.coordinator;
         m_recording = memo.memo;
         m_isSentByItself = memo.isSentByItself;
+        m_isFollowed = memo.isFollowed;
         m_names = names();
         m_namedAt = memo.since;
     }
@@ -48,10 +49,13 @@ public:
 
 private:
     void look() {
-        if (m_recording->isDeleted())
+        if (m_recording->isDeleted() || (m_isFollowed && m_isFollowed()))
             return end(Error::cocoa(CocoaError::UserCancelled));
-        if (m_coordinator->isOpenForRecording(*m_recording))
+        if (m_coordinator->isOpenForRecording(*m_recording)) {
+            // Its naming begins when it's closed.
+            m_namedAt = std::numeric_limits<double>::infinity();
             return;
+        }
         if (m_recording->convertionProgress()) {
             m_wasJoined = true;
             return;
@@ -77,7 +81,7 @@ private:
     bool areNamesAtRest() {
         const double now = MainLoop::shared().uptime();
         const QStringList former = std::exchange(m_names, names());
-        if (m_names != former || memosBeingNamed().contains(m_recording->uid()))
+        if (m_namedAt > now || m_names != former || memosBeingNamed().contains(m_recording->uid()))
             m_namedAt = now;
         if (now - m_namedAt >= restOfNames)
             return true;
@@ -88,6 +92,7 @@ private:
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
     std::vector<Observation> m_observations;
+    std::function<bool()> m_isFollowed;
     bool m_isSentByItself = false, m_hasAsked = false, m_wasJoined = false;
     QStringList m_names;
     double m_namedAt = 0;

@@ -11,11 +11,13 @@ struct MemoToSend {
     bool isSentByItself = false;
     /// Since when it is to be sent, as MainLoop::uptime() counts.
     double since = 0;
+    /// Whether a later one sends all of it to the same place, as when more was recorded into it.
+    std::function<bool()> isFollowed = {};
 };
 
 /// Waits until a memo is one file that nothing is being recorded into, and that no conversion is about to
-/// replace; takes that still lie beside each other are joined first. False when the memo goes meanwhile,
-/// can't be joined, or the progress is cancelled. Not for the main thread.
+/// replace; takes that still lie beside each other are joined first. False when the memo goes meanwhile or is
+/// sent by a later one, can't be joined, or the progress is cancelled. Not for the main thread.
 bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &progress, Error *error);
 
 /// The uids of memos whose user is at their titles, tags or transcripts.

@@ -121,13 +121,19 @@ bool SentMemo::isOnItsWay(const PendingSends::Entry &entry) {
 }
 
 void SentMemo::setOnItsWay() {
-    onTheirWay().begin(nameOf(m_pending));
+    m_numberOfWay = onTheirWay().begin(nameOf(m_pending));
     m_way = std::shared_ptr<const void>(
         nullptr, [name = nameOf(m_pending)](const void *) { onTheirWay().end(name); });
 }
 
+bool SentMemo::isFollowed() const {
+    return m_isSentByItself && onTheirWay().contains(nameOf(m_pending), m_numberOfWay);
+}
+
 SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Error *error) {
-    if (!waitForFinishedMemo({m_coordinator, m_recording, m_isSentByItself, m_since}, progress, error))
+    const auto isFollowed = [self = sharedFrom(this)] { return self->isFollowed(); };
+    if (!waitForFinishedMemo(
+            {m_coordinator, m_recording, m_isSentByItself, m_since, isFollowed}, progress, error))
         return {};
     // Its last take may just be closing its file.
     TakeNotes::finishEarlier(m_recording);
@@ -228,7 +234,7 @@ void SentMemo::willSend(const QString &name) {
 }
 
 bool SentMemo::note(Error *error) const {
-    return m_pending.destination.isEmpty() || PendingSends::write(m_pending, error);
+    return m_pending.destination.isEmpty() || isFollowed() || PendingSends::write(m_pending, error);
 }
 
 void SentMemo::mark(const std::shared_ptr<const void> &way) {
@@ -271,6 +277,10 @@ void SentMemo::didArrive() {
 void SentMemo::didSend(bool hasArrived, const Error &error) {
     m_changes.clear();
     const auto way = std::exchange(m_way, nullptr);
+    if (isFollowed()) {
+        m_retry = Retry::Untold;
+        return;
+    }
     if (hasArrived && !m_missing && hasAllThatIsSent())
         return mark(way);
     // Copies for a mail or another program never arrive, and have no error.

@@ -38,6 +38,8 @@ public:
     Retry retry() const override { return m_retry; }
 
 private:
+    /// Whether a later one sends the memo to the same place. What is on record is that one's then.
+    bool isFollowed() const;
     /// Keeps on record how far it is.
     bool note(Error *error = nullptr) const;
     /// Whether nothing has come to it, or gone, since. It may have another title and other tags.
@@ -56,6 +58,7 @@ private:
     Retry m_retry = Retry::None;
     /// Until it has ended.
     std::shared_ptr<const void> m_way;
+    quint64 m_numberOfWay = 0;
     /// What of the memo is sent, as it notes it.
     QByteArray m_sentState;
     /// Why not all of the memo is among the files.

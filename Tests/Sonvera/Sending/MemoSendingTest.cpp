@@ -68,6 +68,15 @@ protected:
     }
     /// What is sent by itself waits for its title and tags.
     static void letNamesRest() { MainLoop::shared().advance(11); }
+    /// Until its server has been looked at, and its title and tags are waited for. In an archive, it has more
+    /// steps.
+    static void waitForNames(const Recording::Pointer &memo, qsizetype steps = 2) {
+        const auto sending = memo->uploadProgress();
+        ASSERT_TRUE(wait([&] {
+            return !sending || sending->isStopped() || sending->recursiveSubprogresses().size() >= steps;
+        }));
+        finishWork();
+    }
     static void waitForEnd(const QList<Recording::Pointer> &memos) {
         ASSERT_TRUE(wait([&] {
             return std::none_of(
@@ -886,6 +895,11 @@ TEST_F(MemoSendingTest, SendsARecordingWithTheTitleTagsAndTextThatItGetsAfterIts
         }
     };
     EXPECT_TRUE(isStillHere(7));
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    advance(12);
+    session->finish();
+    EXPECT_TRUE(isStillHere(7));
     presentTitleSheet(page, memo);
     type(u"Toast"_s);
     EXPECT_TRUE(isStillHere(7));
@@ -914,6 +928,30 @@ TEST_F(MemoSendingTest, SendsARecordingWithTheTitleTagsAndTextThatItGetsAfterIts
     QFile words(server.storeFolder() + u"/Toast.txt"_s);
     ASSERT_TRUE(words.open(QFile::ReadOnly));
     EXPECT_EQ(words.readAll(), "Dear guests");
+}
+
+TEST_F(MemoSendingTest, SendsOnceWhatIsRecordedIntoWhileItWaitsForItsServer) {
+    const auto memo = memoWithSound(u"Gone on with"_s);
+    PendingSends::write({memo->uid(), destination});
+    const auto session = make<RecordingSession>(coordinator);
+    session->setRecordedHandler([&](const Recording::Pointer &recorded) {
+        return MemoSending::sendToDefaultDestination(coordinator, {recorded}, nullptr, nullptr);
+    });
+    coordinator->setRecording(memo);
+    session->record();
+    ASSERT_TRUE(wait([&] { return coordinator->isTaking(); }));
+    MemoSending::resume(coordinator, nullptr);
+    const auto earlier = memo->uploadProgress();
+    advance(2);
+    session->finish();
+    waitForNames(memo);
+    letNamesRest();
+    waitForEnd({memo});
+    EXPECT_TRUE(wait([&] { return earlier->isStopped(); }));
+    EXPECT_TRUE(memo->downloaded());
+    EXPECT_EQ(
+        QDir(server.storeFolder()).entryList({u"*.wav"_s}, QDir::Files), QStringList{u"Gone on with.wav"_s});
+    EXPECT_TRUE(PendingSends::all().isEmpty());
 }
 
 TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
