@@ -10,6 +10,7 @@
 #include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Editing/BookmarkPictures.h"
 #include "Sonvera/Editing/PictureCell.h"
+#include "Sonvera/Sending/FinishedMemo.h"
 
 #include <QGuiApplication>
 
@@ -252,6 +253,7 @@ void BookmarkEditingViewController::setEditing(bool isEditing, bool animated) {
     if (isEditing == this->isEditing())
         return;
     KTUITableViewOrientable::setEditing(isEditing, animated);
+    m_unfinished = isEditing && m_memo ? nameMemo(*m_memo) : nullptr;
     navigationItem()->setHidesBackButton(isEditing);
     m_slider->setMovable(isEditing);
     tableView()->reloadData();
@@ -355,8 +357,11 @@ void BookmarkEditingViewController::viewDidAppear(bool animated) {
 void BookmarkEditingViewController::viewDidDisappear(Departure departure, bool animated) {
     KTUITableViewOrientable::viewDidDisappear(departure, animated);
     m_leavingObservation.end();
-    if (isEditing() && departure != Departure::Covered && !m_isDeleted)
+    if (departure == Departure::Covered)
+        return;
+    if (isEditing() && !m_isDeleted)
         saveChanges();
+    m_unfinished = nullptr;
 }
 
 void BookmarkEditingViewController::keepWhatIsTyped() {

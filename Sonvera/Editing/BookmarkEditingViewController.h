@@ -4,7 +4,7 @@
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
 #include "Platform/Interface/TextView.h"
 #include "Sonvera/Editing/EditedScreen.h"
-#include "SonveraShared/Bookmarks/BookmarkList.h"
+#include "SonveraShared/Model/Recording.h"
 
 class KTUIDetailTableViewCell;
 class KTUIScrubbingSlider;
@@ -23,6 +23,8 @@ public:
     BookmarkEditingViewController();
     /// The position can't be chosen beyond `maxPosition`, the memo's length in seconds.
     void init(const BookmarkList::Pointer &bookmarks, const Bookmark::Pointer &bookmark, double maxPosition);
+    /// Whose bookmark it is. Until the end of editing, that isn't sent by itself.
+    void setMemo(const Recording::Pointer &memo) { m_memo = memo; }
 
     void setEditing(bool isEditing, bool animated = false) override;
     /// For a bookmark that is still empty: the screen is there for typing only, and goes with that.
@@ -82,6 +84,8 @@ private:
     void keepWhatIsTyped();
     void presentTimePicker();
 
+    Recording::Pointer m_memo;
+    std::shared_ptr<const void> m_unfinished;
     BookmarkList::Pointer m_bookmarks;
     /// As the list has it.
     Bookmark::Pointer m_bookmark;

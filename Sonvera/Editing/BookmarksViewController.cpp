@@ -198,6 +198,7 @@ std::shared_ptr<BookmarkEditingViewController> BookmarksViewController::open(
     const Bookmark::Pointer &bookmark, bool beginsWithEditing) {
     m_editedUid = bookmark->uid();
     const auto editor = make<BookmarkEditingViewController>(m_bookmarks, bookmark, m_coordinator->duration());
+    editor->setMemo(m_coordinator->recording());
     if (beginsWithEditing)
         editor->beginWithEditing();
     navigationController()->push(editor);

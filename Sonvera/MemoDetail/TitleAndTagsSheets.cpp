@@ -100,9 +100,9 @@ private:
     QStringList m_before, m_known;
 };
 
-/// As high as its rows, unless it's given a height.
+/// As high as its rows, unless it's given a height. Until the sheet has gone, the memo isn't sent by itself.
 void show(const std::shared_ptr<ViewController> &presenter,
-    const std::shared_ptr<KTUIValueSelectorController> &sheet, int height = 0) {
+    const std::shared_ptr<KTUIValueSelectorController> &sheet, const Recording &recording, int height = 0) {
     sheet->setDelegate(sheet);
     auto *rows = sheet->tableView();
     const auto size = [rows, height] {
@@ -114,35 +114,28 @@ void show(const std::shared_ptr<ViewController> &presenter,
         if (const auto around = weak.lock())
             around->setPreferredContentSize(size());
     });
-    around->presentation()->addEndHandler([weak = std::weak_ptr(sheet)](Presentation::End how) {
-        const auto sheet = weak.lock();
-        if (sheet && how != Presentation::End::Answered)
-            sheet->confirmSelectedValue();
-    });
+    around->presentation()->addEndHandler(
+        [weak = std::weak_ptr(sheet), unfinished = nameMemo(recording)](Presentation::End how) {
+            const auto sheet = weak.lock();
+            if (sheet && how != Presentation::End::Answered)
+                sheet->confirmSelectedValue();
+        });
     presenter->present(around);
-}
-
-/// Until the sheet has gone, the memo isn't sent by itself.
-void showNames(const std::shared_ptr<ViewController> &presenter,
-    const std::shared_ptr<KTUIValueSelectorController> &sheet, const Recording &recording, int height = 0) {
-    show(presenter, sheet, height);
-    sheet->navigationController()->presentation()->addEndHandler(
-        [unfinished = nameMemo(recording)](Presentation::End) mutable { unfinished.reset(); });
 }
 
 } // namespace
 
 void presentTitleSheet(
     const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
-    showNames(presenter, make<TitleSheet>(recording), *recording);
+    show(presenter, make<TitleSheet>(recording), *recording);
 }
 
 void presentTagsSheet(const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
     // Each tag adds a row, which mustn't move what is typed into.
-    showNames(presenter, make<TagsSheet>(recording), *recording, TagsHeight);
+    show(presenter, make<TagsSheet>(recording), *recording, TagsHeight);
 }
 
 void presentReminderSheet(
     const std::shared_ptr<ViewController> &presenter, const Recording::Pointer &recording) {
-    show(presenter, make<DateAndReminderValueSelector>(recording));
+    show(presenter, make<DateAndReminderValueSelector>(recording), *recording);
 }

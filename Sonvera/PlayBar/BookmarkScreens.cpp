@@ -92,6 +92,7 @@ void presentBookmark(const RecordingAudioManager::Pointer &coordinator, const Bo
     const Recording::Pointer &recording, const ScreenOrigin &origin) {
     const auto editor =
         make<BookmarkEditingViewController>(recording->bookmarks(), bookmark, recording->duration());
+    editor->setMemo(recording);
     editor->setEditing(true);
     present(editor, coordinator, origin);
 }

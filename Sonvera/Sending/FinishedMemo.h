@@ -20,7 +20,7 @@ struct MemoToSend {
 /// sent by a later one, can't be joined, or the progress is cancelled. Not for the main thread.
 bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &progress, Error *error);
 
-/// The uids of memos whose user is at their titles, tags or transcripts.
+/// The uids of memos whose user is at their titles, tags, reminders, bookmarks or transcripts.
 NamesAtWork &memosBeingNamed();
 /// Has it there until nobody holds the answer any more.
 [[nodiscard]] std::shared_ptr<const void> nameMemo(const Recording &memo);

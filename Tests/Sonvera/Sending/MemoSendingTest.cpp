@@ -9,11 +9,14 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/Values.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Coordinator/MissingWords.h"
+#include "Sonvera/Editing/BookmarksViewController.h"
 #include "Sonvera/Lock/PasswordEncryption.h"
 #include "Sonvera/MemoDetail/TitleAndTagsSheets.h"
 #include "Sonvera/Recording/FinishedRecording.h"
@@ -915,9 +918,24 @@ TEST_F(MemoSendingTest, SendsARecordingWithTheTitleTagsAndTextThatItGetsAfterIts
     EXPECT_TRUE(isStillHere(60));
     editor->navigationItem()->rightItems().first()->perform();
     EXPECT_TRUE(isStillHere(7));
+    presentReminderSheet(page, memo);
+    EXPECT_TRUE(isStillHere(60));
+    page->presentedViewController()->presentation()->endByUser();
+    settle();
+    EXPECT_TRUE(isStillHere(7));
+    memo->bookmarks()->addBookmarkAtPosition(1);
+    page->present(make<NavigationController>(make<BookmarksViewController>(coordinator)));
+    settle();
+    press(u"Details"_s);
+    EXPECT_TRUE(isStillHere(60));
+    QTest::keyClicks(QApplication::focusWidget(), u"The bride laughs"_s);
+    press(u"Done"_s);
+    EXPECT_TRUE(isStillHere(7));
+    // The list of bookmarks may stay open.
     letNamesRest();
     waitForEnd({memo});
     EXPECT_TRUE(memo->downloaded());
+    EXPECT_TRUE(arrived(u"Toast_.vtt"_s).contains("The bride laughs"));
     const QStringList sounds = QDir(server.storeFolder()).entryList({u"*.m4a"_s, u"*.wav"_s}, QDir::Files);
     ASSERT_EQ(sounds, QStringList{u"Toast."_s + memo->format()});
     const auto notes =
