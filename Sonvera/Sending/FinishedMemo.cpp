@@ -1,7 +1,9 @@
 #include "Sonvera/Sending/FinishedMemo.h"
 
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Sonvera/Recording/FinishedRecording.h"
 
 namespace {
@@ -10,7 +12,8 @@ constexpr double restOfNames = 10, timeBetweenLooks = 1;
 
 class Wait : public Object {
 public:
-    void init(const MemoToSend &memo) {
+    void init(const MemoToSend &memo, const KTNSProgress::Pointer &progress) {
+        m_progress = progress;
         m_coordinator = memo.coordinator;
         m_recording = memo.memo;
         m_isSentByItself = memo.isSentByItself;
@@ -30,6 +33,9 @@ public:
         for (const QString &key :
             {Recording::totalProgressKey, Recording::sourceFileDescriptionsKey, Recording::deletedKey})
             m_observations.push_back(m_recording->observe(key, [look](const Change &) { look(); }));
+        if (m_isSentByItself)
+            m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+                AppLifecycle::willQuit, [this](const Notification &) { goBeforeTheEnd(); }));
         this->look();
     }
     void end(const Error &error = {}) {
@@ -75,13 +81,28 @@ private:
             completeRecording(m_coordinator, m_recording);
     }
 
+    /// Nobody names it any more, and a short memo arrives while the program ends.
+    void goBeforeTheEnd() {
+        if (m_coordinator->isOpenForRecording(*m_recording) || m_recording->transcriptionProgress() ||
+            isBeingNamed())
+            return;
+        // An archive is first packed, and then sent.
+        auto whole = m_progress;
+        while (const auto parent = whole->parentProgress())
+            whole = parent;
+        whole->setBackgroundTask(true);
+        m_isSentByItself = false;
+        look();
+    }
+
     QStringList names() const { return {m_recording->title(), m_recording->tags()}; }
+    bool isBeingNamed() const { return memosBeingNamed().contains(m_recording->uid()); }
 
     /// Looks again soon if they aren't.
     bool areNamesAtRest() {
         const double now = MainLoop::shared().uptime();
         const QStringList former = std::exchange(m_names, names());
-        if (m_namedAt > now || m_names != former || memosBeingNamed().contains(m_recording->uid()))
+        if (m_namedAt > now || m_names != former || isBeingNamed())
             m_namedAt = now;
         if (now - m_namedAt >= restOfNames)
             return true;
@@ -91,6 +112,7 @@ private:
 
     RecordingAudioManager::Pointer m_coordinator;
     Recording::Pointer m_recording;
+    KTNSProgress::Pointer m_progress;
     std::vector<Observation> m_observations;
     std::function<bool()> m_isFollowed;
     bool m_isSentByItself = false, m_hasAsked = false, m_wasJoined = false;
@@ -106,7 +128,7 @@ private:
 } // namespace
 
 bool waitForFinishedMemo(const MemoToSend &memo, const KTNSProgress::Pointer &progress, Error *error) {
-    const auto wait = make<Wait>(memo);
+    const auto wait = make<Wait>(memo, progress);
     const auto step = KTNSProgress::subprogressSyncProgress();
     step->setProgressProcessorBlock(
         [wait](const auto &) { wait->end(Error::cocoa(CocoaError::UserCancelled)); });

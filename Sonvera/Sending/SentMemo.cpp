@@ -112,6 +112,9 @@ void SentMemo::init(const RecordingAudioManager::Pointer &coordinator, const Rec
     m_isResumed = m_isSentByItself = !resumed.memo.isEmpty();
     m_isLastAttempt = isLastAttempt;
     m_sentState = resumed.state;
+    // Its user may first want to name what the program's end has left.
+    if (!isLastAttempt)
+        m_since = MainLoop::shared().uptime();
     if (m_isResumed)
         setOnItsWay();
 }

@@ -53,7 +53,7 @@ private:
     Recording::Pointer m_recording;
     PendingSends::Entry m_pending;
     bool m_isResumed = false, m_isLastAttempt = true, m_isSentByItself = false;
-    /// What an earlier run was to send has had its time.
+    /// What an earlier run was to send has had its time, but for the first attempts of a start.
     double m_since = -std::numeric_limits<double>::infinity();
     Retry m_retry = Retry::None;
     /// Until it has ended.

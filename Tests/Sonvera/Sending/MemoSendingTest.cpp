@@ -12,7 +12,9 @@
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/TextField.h"
+#include "Platform/Kernel/AppLifecycle.h"
 #include "Platform/Kernel/DispatchQueue.h"
+#include "Platform/Kernel/NotificationCenter.h"
 #include "Platform/Kernel/Values.h"
 #include "Quillar/Quillar.h"
 #include "Sonvera/Coordinator/MissingWords.h"
@@ -319,6 +321,8 @@ TEST_F(MemoSendingTest, WaitsForAServerThatTakesNothingYet) {
         for (const bool isLastAttempt : {false, true}) {
             const int before = requests;
             MemoSending::resume(coordinator, nullptr, isLastAttempt);
+            waitForNames(memo);
+            letNamesRest();
             waitForEnd({memo});
             ASSERT_EQ(PendingSends::all().size(), 1) << "the next start tries again: " << qPrintable(address);
             const int sent = requests;
@@ -970,6 +974,52 @@ TEST_F(MemoSendingTest, SendsOnceWhatIsRecordedIntoWhileItWaitsForItsServer) {
     EXPECT_EQ(
         QDir(server.storeFolder()).entryList({u"*.wav"_s}, QDir::Files), QStringList{u"Gone on with.wav"_s});
     EXPECT_TRUE(PendingSends::all().isEmpty());
+}
+
+TEST_F(MemoSendingTest, SendsAShortMemoWhileTheProgramEnds) {
+    registerQuillar();
+    registerPasswordEncryption();
+    const QList<Recording::Pointer> memos{memoWithSound(u"Note"_s), memoWithSound(u"Note"_s)};
+    const auto lifecycle = AppLifecycle::shared();
+    for (const auto &memo : memos) {
+        const bool isEncrypted = memo != memos[0];
+        if (isEncrypted)
+            UserDefaults::setDefaultSendServerDescription(
+                KTUISendSelectorViewController::sendURLString({.addresses = account->identifier(),
+                    .password = u"seven"_s,
+                    .encryptionType = SendEncryptionAES256}));
+        ASSERT_TRUE(MemoSending::sendToDefaultDestination(coordinator, {memo}, nullptr, nullptr));
+        waitForNames(memo, isEncrypted ? 4 : 2);
+        lifecycle->setState(AppLifecycle::State::Background);
+        MainLoop::shared().advance(3);
+        finishWork();
+        EXPECT_TRUE(memo->uploadProgress()) << "it may be named after the machine has slept";
+        lifecycle->setState(AppLifecycle::State::Inactive);
+
+        // A sheet has just given it that.
+        memo->setTitle(u"Named last"_s);
+        NotificationCenter::defaultCenter().post(AppLifecycle::willQuit, lifecycle);
+        lifecycle->setState(AppLifecycle::State::Background);
+        lifecycle->finishBackgroundTasks(60);
+        EXPECT_TRUE(memo->downloaded());
+        EXPECT_FALSE(arrived(isEncrypted ? u"Named last.zip"_s : u"Named last.wav"_s).isNull());
+        lifecycle->setState(AppLifecycle::State::Inactive);
+    }
+}
+
+TEST_F(MemoSendingTest, LetsWhatTheProgramsEndHasLeftBeNamedFirst) {
+    const auto memo = memoWithSound(u"Just recorded"_s);
+    PendingSends::write({memo->uid(), destination});
+    MemoSending::resume(coordinator, nullptr, false);
+    waitForNames(memo);
+    MainLoop::shared().advance(7);
+    memo->setTitle(u"Named at last"_s);
+    MainLoop::shared().advance(7);
+    finishWork();
+    EXPECT_TRUE(memo->uploadProgress());
+    letNamesRest();
+    waitForEnd({memo});
+    EXPECT_FALSE(arrived(u"Named at last.wav"_s).isNull());
 }
 
 TEST_F(MemoSendingTest, SendsARecordingByItselfOnceItHasItsWords) {
