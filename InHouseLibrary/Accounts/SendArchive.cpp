@@ -194,7 +194,9 @@ Selector::Progresses sendArchive(
     uploading->setCancelable(true);
     overall->addSubprogress(packing);
     overall->addSubprogress(uploading);
-    Selector::addUploadErrorMessageHandler(packing, allNames, usingViewController, item);
+    // A mail's item has only the first one's name.
+    Selector::addUploadErrorMessageHandler(
+        packing, allNames, usingViewController, request.account ? SendItem::Pointer(item) : nullptr);
     const auto step = packing->addSyncSubprogress();
     // A mail's window only opens after the packing.
     const auto shown =

@@ -87,7 +87,9 @@ void KTUISendSelectorViewController::addUploadErrorMessageHandler(const KTNSProg
         // A wrong login has to be corrected first.
         if (retry != SendItem::Retry::None && !isWrongAccountLogin(ended->error()))
             reason += u' ' + localizedText(u"Send-ComesAgain"_s);
-        MainLoop::shared().post([name = ended->userInfo().value(fileNameKey).toString(), reason, retry] {
+        // It may have got its title since it was queued.
+        const QString name = failed ? failed->name() : ended->userInfo().value(fileNameKey).toString();
+        MainLoop::shared().post([name, reason, retry] {
             Report::shared().add(name, reason, retry == SendItem::Retry::ToldOnce);
         });
     });

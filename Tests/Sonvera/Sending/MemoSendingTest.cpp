@@ -9,6 +9,7 @@
 #include "InHouseLibrary/Storage/Transfers/KTNSURLDownload.h"
 #include "InHouseLibrary/Storage/Transfers/KTNSURLSessionRestorationManager.h"
 #include "Platform/Files/FileManager.h"
+#include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Interface/Presentation.h"
 #include "Platform/Interface/TextField.h"
@@ -363,6 +364,26 @@ TEST_F(MemoSendingTest, SendsLaterWhatItsServerHasMissed) {
     EXPECT_TRUE(memos[0]->downloaded() && memos[1]->downloaded() && !memos[2]->downloaded());
     EXPECT_TRUE(arrived(u"Named meanwhile.wav"_s) == sounds[0]);
     EXPECT_TRUE(arrived(u"Evening 2.wav"_s) == sounds[1]);
+}
+
+TEST_F(MemoSendingTest, NamesWhatCouldNotBeSentAsTheListDoes) {
+    const auto page = make<ViewController>();
+    hands.window->setRootViewController(page);
+    const auto memo = memoWithSound(u"Just recorded"_s);
+    setServer(u"127.0.0.1:1"_s);
+    ASSERT_TRUE(MemoSending::sendToDefaultDestination(coordinator, {memo}, page, nullptr));
+    memo->setTitle(u"Named since"_s);
+    waitForNames(memo);
+    // The change itself ends the rest.
+    letNamesRest();
+    letNamesRest();
+    waitForEnd({memo});
+    settle();
+    const auto told = std::dynamic_pointer_cast<AlertController>(page->presentedViewController());
+    ASSERT_TRUE(told);
+    EXPECT_TRUE(told->message().startsWith(u"Named since could not be sent."_s))
+        << qPrintable(told->message());
+    PendingSends::removeMemo(memo->uid());
 }
 
 TEST_F(MemoSendingTest, KeepsNoCopyOfWhatIsDeletedOrMarkedWhileItsServerIsOff) {
