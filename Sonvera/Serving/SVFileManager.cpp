@@ -17,6 +17,7 @@
 #include "SonveraShared/Model/Files/MemoFile.h"
 #include "SonveraShared/Model/Files/MemoReaders.h"
 #include "SonveraShared/Model/Files/PendingSends.h"
+#include "SonveraShared/Model/RecognizedWords.h"
 
 namespace {
 /// As long as a client may hold a lock without saying so again.
@@ -88,7 +89,10 @@ public:
         if (own.value(RecordingFileMetadataKeyUID, memo->uid()) != memo->uid())
             return;
         m_bookmarks = bookmarksForRecordingDescriptions({{memo}}, 1);
-        m_words = transcriptionForRecordingDescriptions({{memo}}, 1, &m_origin);
+        // A name may have been cut out.
+        if (!hasWordsOfOtherSound(
+                *memo, file->loadAudioPropertiesAndReturnError().value(Recording::durationKey).toDouble()))
+            m_words = transcriptionForRecordingDescriptions({{memo}}, 1, &m_origin);
         for (const PendingSends::Entry &entry : PendingSends::all())
             if (entry.memo == memo->uid() && !entry.hasArrived)
                 m_sends << entry;
@@ -103,6 +107,7 @@ public:
         values.insert(own);
         // Nobody has it yet.
         values.insert(Recording::downloadedKey, false);
+        values.insert(Recording::transcriptionTypeKey, m_origin);
         file->saveMetadata(values);
     }
     void giveTo(Recording &memo) const {

@@ -56,7 +56,7 @@ void Coordinator::setRecording(const Recording::Pointer &recording, bool isAsked
         m_task->setDelegate({});
     m_recording = recording;
     m_loaded = {};
-    m_former = {};
+    m_former = m_recognized = {};
     m_position = 0;
     editor->setIntialTranscription({});
     showRecording(*editor);
@@ -169,8 +169,10 @@ void Coordinator::store(const SVTranscription &transcription) {
     m_draftTimer = {};
     // A running task brings its own.
     if (!TranscriptionTaskCoordinator::runningTask(m_recording))
-        TranscriptionTaskCoordinator::store(
-            transcription.isEmpty() ? SVTranscription() : transcription, m_loaded, m_recording);
+        TranscriptionTaskCoordinator::store(transcription.isEmpty() ? SVTranscription() : transcription,
+            m_loaded, m_recording,
+            transcription == m_recognized ? Recording::AutomaticTranscription
+                                          : Recording::EditedTranscription);
 }
 
 void Coordinator::storeFormer() {
@@ -283,6 +285,7 @@ void Coordinator::transcriptionTaskDidFinish(const SVTranscription &transcriptio
         return;
     if (!transcription.isNull()) {
         m_isModified = m_hasDraft = true;
+        m_recognized = transcription;
         editor->setTranscription(transcription);
     } else if (!m_loading->isStopped()) {
         editor->setTranscriptionProgress(m_loading);

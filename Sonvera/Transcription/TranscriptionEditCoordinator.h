@@ -59,6 +59,8 @@ private:
     std::optional<SVTranscription> m_loaded;
     /// What the editor shows when the running task brings nothing.
     SVTranscription m_former;
+    /// What it has brought last.
+    SVTranscription m_recognized;
     /// Until it's shown.
     std::optional<double> m_position = 0;
     bool m_isModified = false;

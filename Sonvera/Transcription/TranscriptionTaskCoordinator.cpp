@@ -252,7 +252,7 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
         delegate->transcriptionTaskDidFinish(error ? SVTranscription() : transcription);
     } else if (!error && !m_recording->isDeleted()) {
         // Whoever waits for its end wants the words.
-        return store(transcription, m_former, m_recording,
+        return store(transcription, m_former, m_recording, Recording::AutomaticTranscription,
             [progress = m_progress] { progress->setProgressFinishedWithError(); });
     }
     m_progress->setProgressFinishedWithError(error);
@@ -263,7 +263,8 @@ void Task::finish(const SVTranscription &transcription, const Error &problem) {
 }
 
 void Task::store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-    const Recording::Pointer &recording, const std::function<void()> &completion) {
+    const Recording::Pointer &recording, Recording::TranscriptionType origin,
+    const std::function<void()> &completion) {
     const bool isAtWork = bool(runningTask(recording));
     // The transcript has to be the memo's before the program ends, which saves the memo.
     const auto lifecycle = AppLifecycle::shared();
@@ -292,7 +293,13 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
                       ? transcription.transcriptionByKeepingChangesOfOthers(present, *former)
                       : transcription;
         } while (!recording->replaceTranscription(all, changes));
-        recording->setTranscriptionType(all.isEmpty() ? 0 : type | Recording::EditedTranscription);
+        const bool isRecognized = origin == Recording::AutomaticTranscription && all == transcription;
+        recording->setTranscriptionType(all.isEmpty()  ? 0
+                                        : isRecognized ? origin
+                                                       : type | Recording::EditedTranscription);
+        // Nor is it deleted as one that is elsewhere as it is here.
+        if (isRecognized && recording->downloaded())
+            recording->setSent({});
         if (!recording->database() || recording->commitRow()) {
             TranscriptDrafts::drop(recording->uid());
             // A start that takes up what couldn't be done before would replace it.

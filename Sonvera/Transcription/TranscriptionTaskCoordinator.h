@@ -44,7 +44,9 @@ public:
     /// `former`, beside what another device has made of that meanwhile; nothing stands for whatever is there.
     /// The completion comes on another thread, once the memo has it.
     static void store(const SVTranscription &transcription, const std::optional<SVTranscription> &former,
-        const Recording::Pointer &recording, const std::function<void()> &completion = {});
+        const Recording::Pointer &recording,
+        Recording::TranscriptionType origin = Recording::EditedTranscription,
+        const std::function<void()> &completion = {});
     /// Whether each one that was given to store() has reached its memo.
     static bool areAllStored();
 

@@ -18,6 +18,7 @@
 #include "SonveraShared/Model/Files/MemoReaders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
+#include "SonveraShared/Model/RecognizedWords.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <QScopeGuard>
@@ -295,8 +296,10 @@ bool Recording::saveFile(const MemoFileLock::Hold &hold, Error *error) {
     const auto known = fileModificationDateWhenHydrated();
     if (known && dateOf(KT_attributesOfItemAtURL(url).value(FileAttribute::modificationDate)) != known &&
         !RecordingFile::recordingFileWithURL(url)->loadMetadataAndReturnError().contains(
-            RecordingFileMetadataKeyUID))
+            RecordingFileMetadataKeyUID)) {
+        dropWordsOfOtherSound(*this, allInfoDictionaryFromURLCoordinately(url));
         loadBookmarksAndTranscriptionAnew();
+    }
     Error problem;
     Unsaved unsaved = whatFileLacks(&problem);
     // After a crash, edits that the row still notes would be made a second time, and own bookmarks be taken

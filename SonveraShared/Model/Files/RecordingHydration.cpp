@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSUbiquitousItemProgress.h"
+#include "Platform/Files/DiskFile.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Values.h"
@@ -11,6 +12,7 @@
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/Files/MemoWork.h"
 #include "SonveraShared/Model/MemoValues.h"
+#include "SonveraShared/Model/RecognizedWords.h"
 #include "SonveraShared/Model/RecordingList.h"
 
 #include <cmath>
@@ -58,6 +60,7 @@ bool Recording::load(bool anew, Error *error) {
         return true;
     if (dictionary->isEmpty())
         return fail(error, problem);
+    dropWordsOfOtherSound(*this, *dictionary);
     announceNews(*dictionary, former);
     KTApplicationUtils::throttleCPUIfNeeded();
     loadBookmarksAndTranscriptionAnew();
@@ -199,8 +202,9 @@ void Recording::hydrateFromCurrentURLIfNeededForFileModificationDate(
             completion(isRead, error);
     };
     const std::optional<Date> known = fileModificationDateWhenHydrated();
+    // What another program hasn't written to its end seems to be a shorter sound.
     if ((date && known && std::abs(date->secondsSince(*known)) < 1) || m_askedWriteCoordinations > 0 ||
-        !m_fileLock->takeIfFree()) {
+        !m_fileLock->takeIfFree() || (known && DiskFile::isOpenForWriting(currentURL().path()))) {
         answer(false, {});
         return;
     }

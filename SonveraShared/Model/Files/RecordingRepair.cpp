@@ -77,6 +77,13 @@ void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
                          information.value(RecordingFileAudioPropertyKeySampleRate).toDouble() !=
                              value(&RecordingRow::sampleRate) ||
                          information.value(fileSizeKey).toULongLong() != fileSize();
+    // Others have written it, and what it says follows the sound.
+    if (const auto known = fileModificationDateWhenHydrated();
+        isOther && known &&
+        known != dateOf(information.value(RecordingFileAudioPropertyKeyFileModificationDate))) {
+        hydrateFromCurrentURLIfNeededForFileModificationDate({});
+        return;
+    }
     setRecordingInfoFromDictionary(information, true, isOther);
 }
 
@@ -174,6 +181,11 @@ void Recording::repairFileAtURL(const Url &url) {
 }
 
 void Recording::reloadAfterRepair() {
+    {
+        // Nobody else has changed it.
+        const std::lock_guard lock(m_valuesLock);
+        m_row.fileModified.reset();
+    }
     hydrateFromCurrentURLAndReturnError();
 }
 

@@ -43,9 +43,9 @@ protected:
         server = make<SVWebDAVRecordingServer>(0, memos);
         server->authenticationManager()->setUsesDigestAuthentication(false);
     }
-    QByteArray sound(const QString &extension, double frequency = 440) const {
+    QByteArray sound(const QString &extension, double frequency = 440, double seconds = 0.2) const {
         const QString path = folder.filePath("sound." + extension);
-        saveSound(path, tone({44100, 1}, 0.2, frequency));
+        saveSound(path, tone({44100, 1}, seconds, frequency));
         return FileManager::defaultManager().contentsOfFile(path);
     }
     int ask(const QByteArray &line, const QByteArray &body = {}, const QByteArray &fields = {}) {
@@ -412,6 +412,14 @@ TEST_F(SVWebDAVRecordingServerTest, AMemoWhoseSoundIsEditedKeepsWhatItHasBeside)
         EXPECT_EQ(memo->bookmarks()->bookmarks().first()->text(), u"Here");
         EXPECT_EQ(memo->transcription().formattedString(), u"Typed");
         EXPECT_TRUE(PendingSends::awaitedMemos().contains(memo->uid()));
+        // With a name that was cut out, recognised words go.
+        memo->setTranscriptionType(Recording::AutomaticTranscription);
+        EXPECT_EQ(ask("GET /Talk." + type.toUtf8()), 200);
+        EXPECT_EQ(ask(upload, sound(type, 880, 0.5)), 200);
+        const auto cut = list->recordingForFileName("Talk." + type);
+        EXPECT_EQ(cut->bookmarks()->count(), 1);
+        EXPECT_TRUE(cut->transcription().isNull());
+        EXPECT_EQ(cut->transcriptionType(), 0);
     }
 }
 

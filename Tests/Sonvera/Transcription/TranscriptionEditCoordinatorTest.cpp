@@ -219,7 +219,7 @@ TEST_F(TranscriptionEditCoordinatorTest, ShowsTheWordsAsTheyComeAndStoresThemWhe
     EXPECT_TRUE(textOf(memo->transcription()).isEmpty());
 
     editor->delegate()->transcriptionEditControllerDidFinish(editor.get(), editor->text);
-    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == Recording::AutomaticTranscription; }));
     finishWork();
     EXPECT_FALSE(coordinator->isRunning());
     EXPECT_EQ(textOf(memo->transcription()), "one two three");
@@ -309,7 +309,7 @@ TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithoutTheEditor) {
     coordinator->stopCoordinator();
     settle();
     recognizer.hear("one two", true);
-    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == 2; }));
+    EXPECT_TRUE(wait([&] { return memo->transcriptionType() == Recording::AutomaticTranscription; }));
     EXPECT_EQ(textOf(memo->transcription()), "one two");
 }
 
