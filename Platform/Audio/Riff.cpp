@@ -296,10 +296,12 @@ bool RiffFile::isHole(const Chunk &chunk) const {
 }
 
 /// Writes the new chunk where nobody looks yet, makes it valid with one small write, then turns the old ones
-/// into filler.
-bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteArray &payload, Error *error) {
-    if (old.size() == 1 && old.first().size == payload.size() &&
-        m_file.readAt(old.first().payloadOffset(), payload.size()) == payload)
+/// into filler. `next` is a whole chunk that comes with it and stands right behind it.
+bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteArray &payload, Error *error,
+    const QByteArray &next) {
+    const QByteArray whole = next.isEmpty() ? payload : padded(payload) + next;
+    if (old.size() == (next.isEmpty() ? 1 : 2) && old.first().size == payload.size() &&
+        m_file.readAt(old.first().payloadOffset(), whole.size()) == whole)
         return true;
     if (m_dataOffset < 0)
         return failWithStatus(error, UnsupportedTypeStatus);
@@ -307,13 +309,13 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
     if (!correctDataSize(error) || !removeLeftover(error))
         return false;
     if (!payload.isEmpty()) {
-        const qint64 size = padded(payload).size();
+        const QByteArray header = chunkHeader(identifier, payload.size()), content = padded(whole);
         const auto hole = std::find_if(m_chunks.begin(), m_chunks.end(), [&](const Chunk &chunk) {
-            const qint64 rest = chunk.end() - chunk.payloadOffset() - size;
+            const qint64 rest = chunk.end() - chunk.payloadOffset() - content.size();
             return isHole(chunk) && (rest == 0 || rest >= 10);
         });
-        const bool written = hole != m_chunks.end() ? fill(*hole, identifier, payload, error)
-                                                    : append(identifier, payload, error);
+        const bool written =
+            hole != m_chunks.end() ? fill(*hole, header, content, error) : append(header, content, error);
         if (!written || !m_file.sync(error))
             return false;
     }
@@ -324,27 +326,25 @@ bool RiffFile::replace(const QList<Chunk> &old, quint32 identifier, const QByteA
     return scan(error) && reclaim(error);
 }
 
-bool RiffFile::fill(const Chunk &hole, quint32 identifier, const QByteArray &payload, Error *error) {
-    QByteArray content = padded(payload);
+bool RiffFile::fill(const Chunk &hole, const QByteArray &header, QByteArray content, Error *error) {
     if (const qint64 rest = hole.end() - hole.payloadOffset() - content.size())
         content += chunkHeader(Junk, rest - 8);
     return m_file.writeAt(hole.payloadOffset(), content, error) && m_file.sync(error) &&
-           m_file.writeAt(hole.offset, chunkHeader(identifier, payload.size()), error);
+           m_file.writeAt(hole.offset, header, error);
 }
 
-bool RiffFile::append(quint32 identifier, const QByteArray &payload, Error *error) {
+bool RiffFile::append(const QByteArray &header, const QByteArray &content, Error *error) {
     const Chunk stray{Unknown, m_chunks.last().end(), m_end - m_chunks.last().end() - 8};
     const qint64 offset = stray.size >= 0 ? stray.end() : stray.offset;
     // The new chunk counts as filler until it's whole and inside the file's end.
-    const QByteArray content = chunkHeader(Junk, payload.size()) + padded(payload);
-    if (offset + content.size() - 8 > LargestSize)
+    const QByteArray chunk = chunkHeader(Junk, content.size()) + content;
+    if (offset + chunk.size() - 8 > LargestSize)
         return fail(error, Error::fromErrno(EFBIG, m_file.path(), true));
     // Bytes that are no chunk would end the list before the new one. Whatever they are, they stay.
     if (stray.size >= 0 && !m_file.writeAt(stray.offset, chunkHeader(Unknown, stray.size), error))
         return false;
-    return m_file.writeAt(offset, content, error) && m_file.sync(error) &&
-           setEnd(offset + content.size(), error) &&
-           m_file.writeAt(offset, chunkHeader(identifier, payload.size()), error);
+    return m_file.writeAt(offset, chunk, error) && m_file.sync(error) &&
+           setEnd(offset + chunk.size(), error) && m_file.writeAt(offset, header, error);
 }
 
 bool RiffFile::setEnd(qint64 end, Error *error) {
@@ -458,14 +458,25 @@ bool RiffFile::setMarkers(const QList<RiffMarker> &markers, Error *error) {
         oldLists.append(list.chunk);
         visitLabels(
             list.payload, [&](quint32 identifier, const QByteArray &whole, const QByteArray &payload) {
-                if (identifier != Label && payload.size() >= 4 && uses.contains(number<qint32>(payload, 0)))
+                // An interrupted change leaves them twice.
+                if (identifier != Label && payload.size() >= 4 && uses.contains(number<qint32>(payload, 0)) &&
+                    !labels.contains(whole))
                     labels += whole;
             });
     }
     if (labels.size() == 4)
         labels.clear();
-    const bool listsDone = (labels.isEmpty() && oldLists.isEmpty()) || replace(oldLists, List, labels, error);
+    // First the names: new markers with old ones would look like another program's.
+    if (!oldLists.isEmpty() && !replace(oldLists, List, labels, error))
+        return false;
     if (markers.isEmpty())
         cues.clear();
-    return listsDone && ((cues.isEmpty() && !hasChunk(Cue)) || replace(chunksNamed(Cue), Cue, cues, error));
+    QList<Chunk> old = chunksNamed(Cue);
+    if (labels.isEmpty())
+        return (cues.isEmpty() && old.isEmpty()) || replace(old, Cue, cues, error);
+    // Others know only the names that stand behind the markers.
+    const auto named = labelLists(error);
+    for (const Labels &list : named.value_or(QList<Labels>()))
+        old.append(list.chunk);
+    return named && replace(old, Cue, cues, error, chunkHeader(List, labels.size()) + labels);
 }

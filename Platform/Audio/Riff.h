@@ -116,9 +116,10 @@ private:
     bool isHole(const Chunk &chunk) const;
     QList<Chunk> chunksNamed(quint32 identifier) const;
     bool correctDataSize(Error *error);
-    bool replace(const QList<Chunk> &old, quint32 identifier, const QByteArray &payload, Error *error);
-    bool append(quint32 identifier, const QByteArray &payload, Error *error);
-    bool fill(const Chunk &hole, quint32 identifier, const QByteArray &payload, Error *error);
+    bool replace(const QList<Chunk> &old, quint32 identifier, const QByteArray &payload, Error *error,
+        const QByteArray &next = {});
+    bool append(const QByteArray &header, const QByteArray &content, Error *error);
+    bool fill(const Chunk &hole, const QByteArray &header, QByteArray content, Error *error);
     bool reclaim(Error *error);
     bool setEnd(qint64 end, Error *error);
     void clearFillers();

@@ -394,6 +394,29 @@ TEST_F(RecordingFileTest, OtherProgramsSeeTheNewTitleOfAWAVFile) {
     EXPECT_EQ(textsOf(file->loadBookmarksAndReturnError()).size(), 1);
 }
 
+TEST_F(RecordingFileTest, OtherProgramsSeeTheTextsOfAWAVFilesBookmarks) {
+    const auto file = make("memo.wav");
+    const auto list = BookmarkList::listWithBookmarks(
+        {Bookmark::bookmarkWithPosition(1, "a"), Bookmark::bookmarkWithPosition(2, "b")});
+    const auto titles = [&] {
+        return outputOf("ffprobe",
+            {"-v", "error", "-show_entries", "chapter_tags=title", "-of", "csv=p=0", file->fileURL().path()})
+            .trimmed();
+    };
+    ASSERT_TRUE(file->saveBookmarks(*list));
+    EXPECT_EQ(titles(), "a\nb");
+    // Former versions saved the names first.
+    constexpr quint32 cues = fourCharCode("cue "), names = fourCharCode("LIST");
+    RiffFile riff;
+    ASSERT_TRUE(riff.open(file->fileURL().path(), RiffFile::Access::ReadWrite));
+    const QByteArray formerCues = riff.chunk(cues), formerNames = riff.chunk(names);
+    ASSERT_TRUE(riff.setMarkers({}) && riff.setChunk(names, formerNames) && riff.setChunk(cues, formerCues));
+    ASSERT_TRUE(riff.close());
+    EXPECT_EQ(titles(), "");
+    ASSERT_TRUE(file->saveBookmarks(*list));
+    EXPECT_EQ(titles(), "a\nb");
+}
+
 TEST_F(RecordingFileTest, MergesMarkersOfOtherPrograms) {
     auto file = make("memo.wav");
     auto list = BookmarkList::listWithBookmarks(
