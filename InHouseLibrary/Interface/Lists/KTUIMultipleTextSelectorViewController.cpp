@@ -33,12 +33,15 @@ void Selector::setAllowsDuplicates(bool allows) {
 }
 
 void Selector::confirmSelectedValue() {
+    for (const QString &text : std::exchange(m_chosen, {}))
+        moveValueAndTitle(values().indexOf(text), 0);
     // What is typed becomes an item.
     itemsTextField()->endEditing();
     KTUIValueSelectorController::confirmSelectedValue();
 }
 
 void Selector::updateTextWithSelectedText(const QString &text) {
+    m_chosen << text;
     if (m_allowsDuplicates || !items().contains(text))
         itemsTextField()->addItem(text);
 }

@@ -35,5 +35,7 @@ protected:
 private:
     bool isTaken(const IndexPath &path);
 
+    /// They go to the top once nobody chooses any more.
+    QStringList m_chosen;
     bool m_allowsDuplicates = false, m_isLayoutRequested = false;
 };

@@ -104,7 +104,6 @@ void Selector::didSelectRow(TableView *table, const IndexPath &path) {
     if (path.section == 0)
         return;
     const QString text = values().value(path.row).toString();
-    moveValueAndTitle(path.row, 0);
     table->scrollToRow({0, 0}, TableView::Scroll::Nearest);
     updateTextWithSelectedText(text);
 }

@@ -32,7 +32,7 @@ protected:
     virtual TextField *makeTextField();
     /// Puts a text on top of the ones used lately.
     void addOrPromoteText(const QString &text);
-    /// One of them was tapped.
+    /// One of them was tapped. It stays where it is, or the next tap would meet another one.
     virtual void updateTextWithSelectedText(const QString &text);
 
 private:

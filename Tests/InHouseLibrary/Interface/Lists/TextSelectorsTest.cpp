@@ -51,13 +51,15 @@ TEST_F(TextSelectorsTest, ATextIsTypedOrTakenFromTheOnesUsedLately) {
     click(*selector, 2);
     EXPECT_EQ(heard.take(), QStringList{"c"});
     EXPECT_EQ(selector->text(), "c");
-    EXPECT_EQ(QVariant(selector->values()).toStringList(), (QStringList{"c", "Left", "b"}));
+    // A second press chooses no other.
+    click(*selector, 2);
+    EXPECT_EQ(selector->text(), "c");
     EXPECT_TRUE(selector->textField()->isEditing());
     selector->textField()->selectAll();
     QTest::keyClicks(selector->textField(), "new");
     QTest::keyClick(selector->textField(), Qt::Key_Return);
     EXPECT_EQ(listener->answers, (QVariantList{"new"}));
-    EXPECT_EQ(recent(), (QStringList{"new", "c", "Left", "b"}));
+    EXPECT_EQ(recent(), (QStringList{"new", "Left", "b", "c"}));
 }
 
 TEST_F(TextSelectorsTest, NeitherDoublesNorEmptyTextsAreKept) {
@@ -121,7 +123,7 @@ TEST_F(TextSelectorsTest, SeveralTextsBecomeItems) {
     EXPECT_EQ(selector->items(), (QStringList{"b", "c", "river"}));
     EXPECT_EQ(heard.take(), (QStringList{"c added", "river added"}));
     EXPECT_EQ(field->text(), "");
-    EXPECT_EQ(QVariant(selector->values()).toStringList(), (QStringList{"b", "river", "c", "a"}));
+    EXPECT_EQ(QVariant(selector->values()).toStringList(), (QStringList{"b", "river", "a", "c"}));
     // Removed, it can be chosen again.
     QTest::keyClick(field, Qt::Key_Backspace);
     QTest::keyClick(field, Qt::Key_Backspace);
@@ -134,7 +136,7 @@ TEST_F(TextSelectorsTest, SeveralTextsBecomeItems) {
     selector->confirmSelectedValue();
     ASSERT_EQ(listener->answers.size(), 1);
     EXPECT_EQ(listener->answers[0].toStringList(), (QStringList{"b", "c", "river", "last"}));
-    EXPECT_EQ(recent(), (QStringList{"last", "river", "b", "c", "a"}));
+    EXPECT_EQ(recent(), (QStringList{"last", "river", "c", "b", "a"}));
 }
 
 TEST_F(TextSelectorsTest, ASheetThatWasSwipedAwayCanStillBeConfirmed) {
