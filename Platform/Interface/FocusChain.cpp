@@ -107,6 +107,14 @@ bool moveFocus(const QList<QWidget *> &scopes, QWidget *from, bool next, const Q
     if (count == 0 || (count == 1 && place == 0))
         return false;
     const qsizetype target = next ? (place + 1) % count : (std::max<qsizetype>(place, 0) + count - 1) % count;
+    // Coming round to a form, one reads it from its beginning.
+    auto *table = next ? dynamic_cast<TableView *>(found[target]) : nullptr;
+    if (table && table->style() == TableView::Style::Grouped) {
+        Reader controls(table, nullptr);
+        controls.read(table->viewport());
+        if (!controls.found().isEmpty())
+            table->goOnFrom({0, 0});
+    }
     // Where something goes that had the keyboard, such as in a phone that is turned, Qt looks for the next,
     // too.
     found[target]->setFocus(PressWatch::wasLast ? Qt::MouseFocusReason

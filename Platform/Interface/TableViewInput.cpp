@@ -5,6 +5,7 @@
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/InterfaceText.h"
 #include "Platform/Interface/PresentationHost.h"
+#include "Platform/Interface/TextField.h"
 #include "Platform/Kernel/Format.h"
 
 #include <QAccessible>
@@ -394,6 +395,16 @@ void TableView::keyPressEvent(QKeyEvent *event) {
         return;
     default:
         break;
+    }
+    // A row with a text takes what is typed.
+    const auto places = focusableIn(m_current);
+    auto *field = places.size() == 1 ? dynamic_cast<TextField *>(places.first()) : nullptr;
+    const bool isLetter = !event->text().isEmpty() && event->text()[0].isPrint() &&
+                          !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+    if (field && isLetter && hasFocus() && !m_isCurrentGuessed) {
+        field->beginEditing();
+        static_cast<QObject *>(field)->event(event);
+        return;
     }
     event->ignore();
 }

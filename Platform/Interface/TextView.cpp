@@ -147,6 +147,15 @@ void TextView::keyPressEvent(QKeyEvent *event) {
             ensureCursorVisible();
             return;
         }
+        // A step of its own, or else Undo would take back all that was typed since the last paragraph.
+        if (edit.isEdit && edit.replacement == u" ") {
+            QTextCursor cursor = edit.range;
+            cursor.beginEditBlock();
+            cursor.insertText(edit.replacement);
+            cursor.endEditBlock();
+            ensureCursorVisible();
+            return;
+        }
     }
     QTextEdit::keyPressEvent(event);
 }

@@ -338,6 +338,16 @@ TEST_F(AccountEditorTest, TheRowOfTheTypesTakesKeysAndSaysTheChoice) {
     }
 }
 
+TEST_F(AccountEditorTest, WhatIsTypedOnARowGoesIntoItsField) {
+    auto *address = field("Address");
+    address->setText("host");
+    editor->tableView()->setFocus(Qt::TabFocusReason);
+    for (const auto key : {Qt::Key_Home, Qt::Key_Down, Qt::Key_Down, Qt::Key_Period, Qt::Key_A})
+        QTest::keyClick(QApplication::focusWidget(), key);
+    EXPECT_TRUE(address->hasFocus());
+    EXPECT_EQ(address->text().toLower(), "host.a");
+}
+
 TEST_F(AccountEditorTest, KeepsWhatIsEnteredWhileTheUserSignsIn) {
     const auto service = make<ServiceType>();
     KTACAccountType::registerAccountType(service);

@@ -191,6 +191,66 @@ TEST_F(TextFieldTest, TextViewsAskBeforeTypingPastingAndCutting) {
     }
 }
 
+TEST_F(TextFieldTest, UndoTakesBackAWord) {
+    auto *view = new TextView;
+    show(view);
+    view->setFocus();
+    const auto compose = [view](const QString &text) {
+        QInputMethodEvent event;
+        event.setCommitString(text);
+        QApplication::sendEvent(view, &event);
+    };
+    const auto paste = [view](const QString &text) {
+        QGuiApplication::clipboard()->setText(text);
+        view->paste();
+    };
+    const struct {
+        std::function<void()> edit;
+        QStringList steps;
+    } cases[] = {
+        {[&] { QTest::keyClicks(view, "one two three"); }, {"one two", "one", ""}},
+        {[&] {
+             QTest::keyClicks(view, "one two");
+             view->selectAll();
+             QTest::keyClicks(view, " three");
+         },
+            {"one two", "one", ""}},
+        {[&] {
+             QTest::keyClicks(view, "one two");
+             QTest::keyClick(view, Qt::Key_Backspace);
+             QTest::keyClicks(view, "x y");
+         },
+            {"one twx", "one tw", "one two", "one", ""}},
+        {[&] {
+             QTest::keyClicks(view, "one ");
+             compose(u"会"_s);
+             QTest::keyClicks(view, " two");
+         },
+            {u"one 会"_s, "one ", "one", ""}},
+        {[&] {
+             QTest::keyClicks(view, "one");
+             paste(u" or two"_s);
+             QTest::keyClicks(view, " three");
+         },
+            {"one or two", "one", ""}},
+    };
+    for (const auto &[edit, steps] : cases) {
+        view->setPlainText({});
+        edit();
+        const QString text = view->toPlainText();
+        SCOPED_TRACE(text.toStdString());
+        QStringList undone;
+        while (view->document()->isUndoAvailable() && undone.size() < 20) {
+            QTest::keyClick(view, Qt::Key_Z, Qt::ControlModifier);
+            undone << view->toPlainText();
+        }
+        EXPECT_EQ(undone, steps);
+        for (qsizetype step = 0; step < undone.size(); ++step)
+            view->redo();
+        EXPECT_EQ(view->toPlainText(), text);
+    }
+}
+
 TEST_F(TextFieldTest, ATabIsTypedOnlyByWhoTypes) {
     auto *around = new QWidget;
     show(around);

@@ -171,6 +171,26 @@ TEST_F(RefactorRecordingTest, TheRightSoundInTheRightOrderWithWhatBelongsToIt) {
     }
 }
 
+TEST_F(RefactorRecordingTest, TabReachesAllControlsEachTime) {
+    open({tones(u"wav"_s)});
+    const auto goRound = [] {
+        QStringList names;
+        do {
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+            names << QApplication::focusWidget()->accessibleName();
+        } while (names.last() != u"Cancel" && names.size() < 40);
+        return names;
+    };
+    goRound();
+    const QStringList names = goRound();
+    EXPECT_TRUE(names.contains(u"Choose the part"_s)) << names.join(u", "_s).toStdString();
+    EXPECT_EQ(goRound(), names);
+    // Who has gone too far comes back to the last one.
+    for (const auto key : {Qt::Key_Backtab, Qt::Key_Tab})
+        QTest::keyClick(QApplication::focusWidget(), key);
+    EXPECT_EQ(QApplication::focusWidget()->accessibleName(), names.value(names.size() - 2));
+}
+
 TEST_F(RefactorRecordingTest, SaysToWhichBookmarkAnEndHasGone) {
     open({tones(u"wav"_s)});
     press(u"Next bookmark"_s);
