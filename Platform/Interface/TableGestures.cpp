@@ -90,16 +90,20 @@ void TableGestures::move(const QMouseEvent *event) {
         m_glow.invalidate();
         m_table->setHighlighted({});
         const IndexPath path = m_table->indexPathAt(m_start);
+        const auto delegate = m_table->delegate();
         if (!m_isFinger) {
             m_mode = Mode::None;
-            if (const auto delegate = m_table->delegate(); delegate && m_table->contains(path))
+            if (delegate && m_table->contains(path))
                 delegate->didPullRow(m_table, path);
             return;
         }
-        if (std::abs(way.x()) > std::abs(way.y()) && canSwipe(path))
+        if (std::abs(way.x()) > std::abs(way.y()) && canSwipe(path)) {
             beginSwipe(path);
-        else
+        } else {
             m_mode = Mode::Scrolling;
+            if (delegate)
+                delegate->didScrollByUser(m_table);
+        }
     }
     const double now = MainLoop::shared().uptime();
     if (const double seconds = now - m_lastTime; seconds > 0) {

@@ -119,7 +119,8 @@ void FileListViewController::init(
         if (found) {
             m_isLoadedNew &= isSearching();
             showSearchElements(*found, isSame);
-            if (!isSame)
+            // Who presses another part of the search goes on from the highlighted memo.
+            if (!isSame && (!tableView()->hasFocus() || tableView()->showsFocus()))
                 tableView()->goOnFrom({0, 0});
         } else if (isSearching()) {
             dismissSearch();
@@ -365,8 +366,11 @@ void FileListViewController::goOnFromLoaded() {
         tableView()->goOnFrom(indexPathOfElement(variantOf(m_loaded)));
 }
 
-void FileListViewController::didScrollByUser(TableView *) {
+void FileListViewController::didScrollByUser(TableView *table) {
     m_wanted = nullptr;
+    // A finger that scrolls has chosen nothing.
+    if (!isSelecting() && table->hasFocus())
+        goOnFromLoaded();
 }
 
 bool FileListViewController::pressSpace(TableView *, const IndexPath &path) {
@@ -697,6 +701,7 @@ void FileListViewController::didPullRow(TableView *table, const IndexPath &path)
     const bool isChosen = isSelecting() && selectionContainsIndexPath(path);
     MemoCopy::drag(isChosen ? seenSelection() : QList{recording}, m_coordinator, table,
         table->viewport()->grab(table->rectForRow(path)));
+    hideFocus();
 }
 
 bool FileListViewController::canDrop(TableView *, const QMimeData *data) {

@@ -6,6 +6,7 @@
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
+#include "Platform/Interface/TextField.h"
 #include "Sonvera/Editing/AdvancedMergeRecordingsViewController.h"
 #include "Sonvera/Editing/RefactorRecordingViewController.h"
 #include "Sonvera/Import/ArrivingMemos.h"
@@ -672,6 +673,49 @@ TEST_F(FileListViewControllerTest, KeysRenameMemosAndLeaveTheSearch) {
         EXPECT_EQ(titles().size(), 2);
         EXPECT_TRUE(screen->tableView()->hasFocus());
     }
+}
+
+TEST_F(FileListViewControllerTest, KeysActOnTheHighlightedMemo) {
+    const auto open = recorded(u"Talk 1"_s);
+    const auto other = recorded(u"Talk 2"_s);
+    recorded(u"Talk 3"_s);
+    auto *bar = screen->searchController()->searchBar();
+    auto *table = screen->tableView();
+    const auto renamed = [&] {
+        QTest::keyClick(table, Qt::Key_F2);
+        settle();
+        const auto *title = dynamic_cast<TextField *>(QApplication::focusWidget());
+        const QString text = title ? title->text() : QString();
+        if (title)
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+        settle();
+        table->setFocus(Qt::OtherFocusReason);
+        return text;
+    };
+    screen->searchController()->setText(u"talk"_s);
+    ASSERT_TRUE(wait([&] { return screen->isSearching(); }));
+    table->setFocus(Qt::MouseFocusReason);
+    click(open);
+    const auto press = [&](int scope, int count) {
+        const QPoint place(bar->width() * (2 * scope + 1) / 6, bar->height() - 20);
+        auto *scopes = bar->childAt(place);
+        QTest::mouseClick(scopes, Qt::LeftButton, {}, scopes->mapFrom(bar, place));
+        EXPECT_TRUE(wait([&] { return titles().size() == count; }));
+        settle();
+    };
+    press(SearchWithFilterController::Titles, 3);
+    EXPECT_EQ(renamed(), u"Talk 1");
+
+    const QPoint place = table->rectForRow(screen->indexPathOfElement(variantOf(other))).center();
+    QTest::mousePress(table->viewport(), Qt::LeftButton, {}, place);
+    QTest::mouseMove(table->viewport(), place + QPoint(20, 20));
+    QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, place + QPoint(20, 20));
+    finishWork();
+    EXPECT_EQ(renamed(), u"Talk 1") << "the other one was only dragged";
+    // None is highlighted there.
+    open->setTitle(u"Walk"_s);
+    press(SearchWithFilterController::All, 2);
+    EXPECT_EQ(renamed(), QString());
 }
 
 TEST_F(FileListViewControllerTest, OthersGetACopy) {
