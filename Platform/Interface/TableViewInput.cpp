@@ -183,7 +183,7 @@ void TableView::resizeEvent(QResizeEvent *event) {
             isLow ? focused->rect() : focused->inputMethodQuery(Qt::ImCursorRectangle).toRect();
         return part.translated(focused->mapTo(viewport(), QPoint()));
     };
-    const bool wasInSight = isInside && place().top() >= 0 && place().bottom() < event->oldSize().height();
+    const bool wasInSight = isInside && place().intersects(QRect({}, event->oldSize()));
     arrange();
     if (!wasInSight)
         return;

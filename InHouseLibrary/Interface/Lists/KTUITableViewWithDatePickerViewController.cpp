@@ -3,10 +3,8 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Lists/KTUIDateCell.h"
 #include "Platform/Interface/Accessibility.h"
-#include "Platform/Interface/Control.h"
-#include "Platform/Kernel/MainLoop.h"
 
-#include <QScrollBar>
+#include <QApplication>
 
 using Screen = KTUITableViewWithDatePickerViewController;
 
@@ -14,11 +12,17 @@ class Screen::PickerCell : public TableViewCell {
 public:
     KTUIDatePicker *const picker = new KTUIDatePicker(this);
 
-    // A key leads inside.
+    // A key leads inside. The one that ends what is typed there leads back to the date.
     bool activate(const std::optional<QPoint> &place) override {
-        if (!place)
+        if (place)
+            return false;
+        if (!picker->isAncestorOf(QApplication::focusWidget())) {
             picker->takeKeyboard();
-        return !place;
+            return true;
+        }
+        tableView()->goOnFrom({indexPath().section, indexPath().row - 1});
+        tableView()->setFocus(Qt::OtherFocusReason);
+        return true;
     }
 
 protected:
@@ -143,7 +147,6 @@ public:
         return m_screen.pressSpace(table, model(path));
     }
     void didScroll(TableView *table) override { m_screen.didScroll(table); }
-    void didScrollByUser(TableView *) override { m_screen.freeFormerPlace(); }
     bool canDrop(TableView *table, const QMimeData *data) override { return m_screen.canDrop(table, data); }
     void drop(TableView *table, const QMimeData *data, const IndexPath &path) override {
         m_screen.drop(table, data, model(path));
@@ -172,7 +175,6 @@ Screen::PickerCell *Screen::pickerCell() {
         m_pickerCell = new PickerCell;
         m_pickerCell->setAccessibleName(localizedText(u"PickerChoose"_s));
         m_pickerCell->picker->setValueChangedHandler([this] {
-            freeFormerPlace();
             if (isDatePickerVisible())
                 datePickerDidChangeValue(
                     datePicker(), {m_datePickerIndexPath.section, m_datePickerIndexPath.row - 1});
@@ -214,7 +216,6 @@ void Screen::presentDatePickerForEditingDateAtIndexPath(const IndexPath &path) {
     if (isDatePickerVisibleForDateIndexPath(path))
         return;
     const Date date = dateForRow(path).value_or(Date::now());
-    const QRect before = tableView()->rectForRow(indexPathFromDataModelIndexPath(path));
     tableView()->performUpdates([&] {
         dismissDatePicker();
         m_datePickerIndexPath = {path.section, path.row + 1};
@@ -223,39 +224,16 @@ void Screen::presentDatePickerForEditingDateAtIndexPath(const IndexPath &path) {
     datePicker()->setDate(date);
     if (auto *cell = dateCellForRow(path))
         cell->setIsInlineEditing(true);
-    if (tableView()->rectForRow(m_datePickerIndexPath).bottom() >= tableView()->viewport()->height())
-        keepPressesAt(before);
-    tableView()->scrollToRow(m_datePickerIndexPath, TableView::Scroll::Nearest);
+    // The row above it tells whose date that is.
+    const QRect both = tableView()->rectForRow(path).united(tableView()->rectForRow(m_datePickerIndexPath));
+    if (both.height() <= tableView()->viewport()->height())
+        tableView()->scrollToRow(m_datePickerIndexPath, TableView::Scroll::Nearest);
+    else
+        tableView()->scrollToRow(path, TableView::Scroll::Top);
     Accessibility::announce(m_pickerCell->accessibleName());
 }
 
-void Screen::keepPressesAt(const QRect &row) {
-    constexpr double Seconds = 3;
-    if (!m_formerPlace) {
-        m_formerPlace = new Control(tableView());
-        m_formerPlace->setFocusPolicy(Qt::NoFocus);
-        m_formerPlace->addHandler(Control::PrimaryAction, [this] {
-            const IndexPath dateRow{m_datePickerIndexPath.section, m_datePickerIndexPath.row - 1};
-            dismissDatePicker();
-            // The row comes back to the finger.
-            auto *bar = tableView()->verticalScrollBar();
-            bar->setValue(bar->value() + tableView()->rectForRow(dateRow).top() - m_formerPlace->y());
-        });
-        m_formerPlace->show();
-    }
-    m_formerPlace->setGeometry(row);
-    m_formerPlace->raise();
-    m_formerPlaceEnd = MainLoop::shared().after(Seconds, [this] { freeFormerPlace(); });
-}
-
-void Screen::freeFormerPlace() {
-    // A finger that began there may still scroll the table.
-    if (m_formerPlace)
-        m_formerPlace->lower();
-}
-
 void Screen::dismissDatePicker() {
-    freeFormerPlace();
     if (!isDatePickerVisible())
         return;
     if (auto *cell = dateCellForRow({m_datePickerIndexPath.section, m_datePickerIndexPath.row - 1}))

@@ -2,7 +2,6 @@
 
 #include "InHouseLibrary/Interface/Controllers/KTUIViewControllerOrientable.h"
 #include "InHouseLibrary/Interface/Controls/Pickers/KTUIDatePicker.h"
-#include "Platform/Kernel/MainLoop.h"
 
 /// A table whose date rows open a picker in a row of its own below them. Selecting a date row opens and
 /// closes it.
@@ -40,14 +39,8 @@ private:
     class PickerCell;
     PickerCell *pickerCell();
     class KTUIDateCell *dateCellForRow(const IndexPath &path);
-    /// The row is about to scroll away from there, and who presses it twice would choose a day. For a moment,
-    /// a press there closes the picker again.
-    void keepPressesAt(const QRect &row);
-    void freeFormerPlace();
 
     std::shared_ptr<Proxy> m_proxy;
     QPointer<PickerCell> m_pickerCell;
     IndexPath m_datePickerIndexPath;
-    QPointer<class Control> m_formerPlace;
-    Timer m_formerPlaceEnd;
 };

@@ -37,8 +37,9 @@ PickerCalendar::PickerCalendar() {
     setVerticalHeaderFormat(NoVerticalHeader);
     setHorizontalHeaderFormat(ShortDayNames);
     setFirstDayOfWeek(locale().firstDayOfWeek());
+    // After a press, keys that are meant to scroll on would choose another day.
+    setFocusPolicy(Qt::TabFocus);
     if (auto *days = findChild<QTableView *>(u"qt_calendar_calendarview"_s)) {
-        days->setFocusPolicy(Qt::StrongFocus);
         days->viewport()->installEventFilter(this);
         // The days themselves are only numbers.
         const auto name = [this, days] {

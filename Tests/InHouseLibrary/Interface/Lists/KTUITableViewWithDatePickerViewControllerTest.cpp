@@ -9,6 +9,7 @@
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTableView>
+#include <QTimeEdit>
 #include <QToolButton>
 
 namespace {
@@ -115,6 +116,20 @@ TEST_F(DatePickerTableTest, KeysLeadToTheDaysAndAReaderIsTold) {
     QTest::keyClick(days, Qt::Key_Down);
     EXPECT_TRUE(days->accessibleName().contains("8"));
     EXPECT_EQ(reader.take(), QStringList{days->accessibleName()});
+
+    // Half in sight, until a keyboard comes up on the screen.
+    auto *time = screen->datePicker()->findChild<QTimeEdit *>();
+    window->resize(360, time->mapTo(window.get(), time->rect().center()).y());
+    settle();
+    time->setFocus(Qt::TabFocusReason);
+    window->resize(360, 200);
+    settle();
+    EXPECT_EQ(time->visibleRegion().boundingRect(), time->rect());
+    QTest::keyClick(time, Qt::Key_Return);
+    ASSERT_TRUE(table->hasFocus());
+    settle(2);
+    QTest::keyClick(table, Qt::Key_Return);
+    EXPECT_FALSE(screen->isDatePickerVisible());
 }
 
 TEST_F(DatePickerTableTest, AFingerScrollsPastTheDays) {
@@ -132,23 +147,25 @@ TEST_F(DatePickerTableTest, AFingerScrollsPastTheDays) {
     EXPECT_EQ(calendar->selectedDate(), date);
 }
 
-TEST_F(DatePickerTableTest, ASecondPressClosesWhatHasScrolledBelowIt) {
-    window->resize(360, 420);
-    const QPoint place = screen->tableView()->rectForRow({0, 4}).center();
-    const auto press = [&] {
-        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {},
-            screen->tableView()->viewport()->mapTo(window.get(), place));
+TEST_F(DatePickerTableTest, TheDateStaysInSightAboveItsCalendar) {
+    auto *table = screen->tableView();
+    for (const int height : {420, 340, 200}) {
+        window->resize(360, height);
         settle();
-    };
-    for (const bool isLate : {false, true}) {
-        press();
+        const QPoint place = table->rectForRow({0, 4}).center();
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, place);
+        settle();
         ASSERT_TRUE(screen->isDatePickerVisible());
+        EXPECT_TRUE(table->viewport()->rect().contains(table->rectForRow({0, 4}))) << height;
+        // What has come to the finger can be pressed at once.
         const Date date = screen->datePicker()->date();
-        ASSERT_FALSE(screen->tableView()->rectForRow({0, 4}).contains(place));
-        settle(isLate ? 3 : 0);
-        press();
-        EXPECT_EQ(screen->isDatePickerVisible(), isLate);
-        EXPECT_EQ(screen->datePicker()->date() == date, !isLate) << "a day lies there";
+        auto *next = screen->datePicker()->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s);
+        QTest::mouseClick(
+            window->windowHandle(), Qt::LeftButton, {}, next->mapTo(window.get(), next->rect().center()));
+        EXPECT_TRUE(screen->isDatePickerVisible());
+        EXPECT_EQ(screen->datePicker()->date(), date);
+        screen->dismissDatePicker();
+        settle();
     }
 }
 
@@ -191,6 +208,7 @@ TEST_F(DatePickerTableTest, AChosenYearAndMonthChangeTheDate) {
     calendar->findChild<QToolButton *>(u"qt_calendar_monthbutton"_s)->menu()->actions()[1]->trigger();
     EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28));
     QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_PageDown);
     EXPECT_EQ(cell({0, 2})->shown->toDateTime().date(), QDate(1974, 2, 28)) << "The arrows leaf through";
     QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_yearbutton"_s), Qt::LeftButton);
     QTest::mouseClick(calendar->findChild<QToolButton *>(u"qt_calendar_nextmonth"_s), Qt::LeftButton);
