@@ -59,7 +59,10 @@ public:
         // Only now: while its server is away, it would be packed in vain.
         if (m_isPacked && !isUnchanged() && !packAnew(progress, error))
             return {};
-        return {m_name, {{m_archive, {}, m_earlier}}, nullptr, m_earlierName};
+        Contents contents{m_name, {{m_archive, {}, m_earlier}}, nullptr, m_earlierName};
+        if (!isResumed())
+            contents.date = m_date;
+        return contents;
     }
     void willSend(const QString &name) override {
         // Not before it's whole, and the earlier one has gone from the server.
@@ -142,6 +145,7 @@ private:
             if (contents.files.isEmpty())
                 return fail(error, problem);
             isEmpty = false;
+            m_date = std::max(m_date, contents.date);
             const QStringList entries = names.take(contents);
             for (qsizetype i = 0; i < entries.size(); ++i)
                 if (!packFile(*archive, contents.files[i].url, root.appendingPathComponent(entries[i]),
@@ -177,6 +181,8 @@ private:
     /// another one.
     Url m_earlier;
     QString m_earlierName;
+    /// That of its latest item.
+    std::optional<Date> m_date;
     /// Whether an earlier run has packed the archive.
     bool m_isPacked = false;
 };

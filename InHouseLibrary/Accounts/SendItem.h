@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Kernel/Date.h"
 #include "Platform/Kernel/Error.h"
 #include "Platform/Kernel/Object.h"
 #include "Platform/Kernel/Url.h"
@@ -33,6 +34,9 @@ public:
         /// Another name that the item has got since an earlier run was at it. It's taken where none of the
         /// files had arrived.
         QString newName = {};
+        /// When the item came to be. A server's file that is much older is no copy of it. Nothing where that
+        /// is unknown, or an earlier run may have left a part of it there: a server's clock may be wrong.
+        std::optional<Date> date = {};
     };
 
     /// For the user, while it waits.

@@ -96,13 +96,26 @@ private:
     QHash<QString, Error> m_reasons;
 };
 
+/// Whether the server's file is another one, as that of last week's lecture is. Names come again, and all
+/// former ones would be fetched each time.
+bool isOfFormerItem(const QVariantMap &there, const Url &file, const std::optional<Date> &date) {
+    constexpr double mostSecondsBetweenClocks = 24 * 60 * 60;
+    const auto written = dateOf(there.value(FileAttribute::modificationDate));
+    return date && written && date->secondsSince(*written) > mostSecondsBetweenClocks &&
+           there.value(FileAttribute::size).toULongLong() != KT_sizeOfItemAtURL(file);
+}
+
 enum class Likeness { Same, Beginning, Other };
 
 /// Reads the server's file, whatever its size: what counts as sent may be deleted here. Nothing when that
 /// fails.
-std::optional<Likeness> likenessOf(KTNSFileManager &store, const Url &url, const Url &file, Error *error) {
+std::optional<Likeness> likenessOf(
+    KTNSFileManager &store, const Url &url, const Url &file, const std::optional<Date> &date, Error *error) {
+    const QVariantMap attributes = store.attributesOfItemAtURL(url);
+    if (isOfFormerItem(attributes, file, date))
+        return Likeness::Other;
     const auto whole = qint64(KT_sizeOfItemAtURL(file));
-    const QVariant size = store.attributesOfItemAtURL(url).value(FileAttribute::size);
+    const QVariant size = attributes.value(FileAttribute::size);
     if (size.isValid() && (size.toLongLong() == 0 || size.toLongLong() > whole))
         return size.toLongLong() == 0 && whole > 0 ? Likeness::Beginning : Likeness::Other;
     QString copy;
@@ -518,7 +531,7 @@ bool SendRun::sendContents(qsizetype index, SendItem::Contents contents, Error *
         QString itemName;
         QList<bool> areThere;
         const QStringList names = m_names.take(contents, &itemName);
-        const auto isFree = item.isResumed() ? lookFor(names, contents.files, &areThere, error) : true;
+        const auto isFree = item.isResumed() ? lookFor(names, contents, &areThere, error) : true;
         if (!isFree)
             return false;
         if (!*isFree)
@@ -531,8 +544,8 @@ bool SendRun::sendContents(qsizetype index, SendItem::Contents contents, Error *
         QList<Step> steps;
         for (qsizetype i = 0; i < names.size(); ++i) {
             const SendItem::File &file = contents.files[i];
-            steps << Step{file.url, names[i], bool(contents.keeper), areThere.value(i), file.isSpare,
-                newStep(names[i], progress, KT_sizeOfItemAtURL(file.url)), progress};
+            steps << Step{file.url, names[i], contents.date, bool(contents.keeper), areThere.value(i),
+                file.isSpare, newStep(names[i], progress, KT_sizeOfItemAtURL(file.url)), progress};
         }
         bool haveArrived = true;
         auto presence = Presence::Unknown;
@@ -566,17 +579,17 @@ bool SendRun::hasAnyName() {
 }
 
 bool SendRun::removeEarlier(const SendItem::Contents &contents, Error *error) const {
-    const QStringList names = SendNames().take({contents.earlierName, contents.files});
-    QList<SendItem::File> files = contents.files;
+    SendItem::Contents earlier{contents.earlierName, contents.files};
+    const QStringList names = SendNames().take(earlier);
     // None of them is to stay there.
-    for (SendItem::File &file : files)
+    for (SendItem::File &file : earlier.files)
         file.url = {};
     QList<bool> areThere;
-    return lookFor(names, files, &areThere, error).has_value();
+    return lookFor(names, earlier, &areThere, error).has_value();
 }
 
 std::optional<bool> SendRun::lookFor(
-    const QStringList &names, const QList<SendItem::File> &files, QList<bool> *areThere, Error *error) const {
+    const QStringList &names, const SendItem::Contents &contents, QList<bool> *areThere, Error *error) const {
     areThere->clear();
     const auto type = m_account->accountType();
     const auto store = type ? type->fileManagerForAccount(m_account) : nullptr;
@@ -587,10 +600,10 @@ std::optional<bool> SendRun::lookFor(
             problem = {};
         const bool exists = url && store->fileExistsAtURL(url, &problem);
         const auto likenessTo = [&](const Url &file) {
-            return exists && file ? likenessOf(*store, url, file, &problem) : Likeness::Other;
+            return exists && file ? likenessOf(*store, url, file, contents.date, &problem) : Likeness::Other;
         };
-        const auto likeness = likenessTo(files[i].url);
-        const auto earlier = likeness == Likeness::Other ? likenessTo(files[i].earlier) : likeness;
+        const auto likeness = likenessTo(contents.files[i].url);
+        const auto earlier = likeness == Likeness::Other ? likenessTo(contents.files[i].earlier) : likeness;
         // Another name would make it a second copy of what may have arrived.
         if (!likeness || !earlier || (problem && !exists)) {
             fail(error, problem ? problem : incompleteError());
@@ -640,6 +653,8 @@ SendRun::Presence SendRun::presenceOf(const Step &step, const SendItem &item) co
     const Url url = store ? addressOf(*store, urlFor(step.name), nullptr) : Url();
     if (!url)
         return Presence::Unknown;
+    if (isOfFormerItem(store->attributesOfItemAtURL(url), step.file, step.date))
+        return Presence::Other;
     // Cancelled with the item.
     const Progress look = step.itemProgress->addSyncSubprogress();
     QString copy;

@@ -28,6 +28,8 @@ private:
         Url file;
         /// What it is called there.
         QString name;
+        /// That of its item.
+        std::optional<Date> date;
         /// Nobody changes it meanwhile.
         bool isKept;
         bool isThere, isSpare;
@@ -89,7 +91,7 @@ private:
     bool hasAnyName();
     /// Which files an earlier run has sent. False when other files have some of the names, nothing when that
     /// can't be found out.
-    std::optional<bool> lookFor(const QStringList &names, const QList<SendItem::File> &files,
+    std::optional<bool> lookFor(const QStringList &names, const SendItem::Contents &contents,
         QList<bool> *areThere, Error *error) const;
     /// `presence` tells of a file that has the name on the server, and was read.
     bool sendFile(Step step, const SendItem &item, Presence *presence, Error *error);

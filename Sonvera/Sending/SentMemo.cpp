@@ -160,6 +160,8 @@ SendItem::Contents SentMemo::contents(const KTNSProgress::Pointer &progress, Err
     // The server may have another memo of that title.
     const QString ownFile = m_recording->currentURL().deletingPathExtension().lastPathComponent();
     Contents contents{title + numberIn(ownFile, title).value_or(QString()), {{file}}, files};
+    if (m_pending.name.isEmpty())
+        contents.date = m_recording->date();
     if (!m_pending.isInArchive) {
         contents.files[0].earlier = files->earlier = PendingSends::copyOf(m_pending);
         m_pending.copyName = file.lastPathComponent();

@@ -621,6 +621,20 @@ TEST_F(MemoSendingTest, KeepsFilesThatTheServerListsAndDoesNotGive) {
     waitForEnd({memo});
     EXPECT_TRUE(arrived(u"Unfetchable.wav"_s) == "other");
     EXPECT_FALSE(memo->downloaded());
+
+    // What is much older is another one, unless it may be a part of the memo, from a server whose clock is
+    // wrong.
+    FileManager::defaultManager().setAttributes(
+        {{FileAttribute::modificationDate, QVariant::fromValue(memo->date()->addingSeconds(-7 * 86400.0))}},
+        server.storeFolder() + u"/Unfetchable.wav"_s);
+    for (const QString &sentAs : {u"Unfetchable"_s, QString()}) {
+        PendingSends::write({memo->uid(), destination, sentAs});
+        MemoSending::resume(coordinator, nullptr);
+        waitForEnd({memo});
+        EXPECT_EQ(memo->downloaded(), sentAs.isEmpty());
+    }
+    EXPECT_TRUE(arrived(u"Unfetchable.wav"_s) == "other");
+    EXPECT_FALSE(arrived(u"Unfetchable 2.wav"_s).isNull());
 }
 
 TEST_F(MemoSendingTest, TakesAnotherNameWhereItsOwnIsStillBeingRecorded) {
