@@ -23,6 +23,7 @@
 #include "Sonvera/Import/PendingFiles.h"
 #include "Sonvera/Navigation/RootScreens.h"
 #include "Sonvera/Sending/FinishedMemo.h"
+#include "SonveraShared/Audio/AudioFileConverter.h"
 #include "SonveraShared/AudioFiles/MemoFormats.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
 #include "SonveraShared/Model/Files/FileRemovals.h"
@@ -41,6 +42,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <shared_mutex>
 
 namespace {
@@ -149,12 +151,25 @@ Recording::Pointer takeCopy(
     return recording;
 }
 
+/// Tells most sounds of one length apart. Some have to be read as a whole to open them, so that each memo's
+/// is taken only once.
+size_t sampleOf(const AudioFileReader &sound) {
+    const qint64 count = sound.packetCount();
+    size_t sample = size_t(count);
+    for (const qint64 part : {1, 2, 3})
+        sample = qHash(sound.storedPacket(count * part / 4), sample);
+    return sample;
+}
+
 /// From any thread.
 class FileImport {
 public:
     FileImport(const RecordingList::Pointer &list, const KTNSProgress::Pointer &progress)
         : list(list)
-        , m_progress(progress) {}
+        , m_progress(progress) {
+        for (const auto &memo : list->arrayCopy())
+            m_former.emplace(memo->duration(), FormerMemo{memo, {}});
+    }
 
     bool copy(const Url &url, const Url &copy, KTNSProgress &ownProgress, Error *error) {
         const quint64 size = KT_sizeOfItemAtURL(url);
@@ -174,23 +189,37 @@ public:
         return isDone;
     }
 
-    /// One that was there before, and still is what the file is: a recorder's folder is dropped again and
-    /// again. A copy under another name is wanted.
-    Recording::Pointer knownMemoOf(const Url &url, const QString &name) {
-        const QString title = titleForFileName(name);
+    /// One that was there before and has the same sound, whatever it's called by now: a recorder's folder is
+    /// dropped again and again. What the file of a memo says may be news.
+    Recording::Pointer knownMemoOf(const Url &url, const AudioFileReader &sound) {
+        const double duration = double(sound.length()) / sound.format().sampleRate;
+        constexpr double rounding = 0.01;
+        const auto first = m_former.lower_bound(duration - rounding),
+                   last = m_former.upper_bound(duration + rounding);
+        if (first == last)
+            return nullptr;
+        const QString uid = MemoFile(url).uid;
+        const size_t sample = sampleOf(sound);
         const auto goesOn = [this] { return !m_progress->isCanceled(); };
-        for (const auto &memo : list->recordingsForFile(MemoFile(url))) {
-            const bool hasName =
-                memo->title() == title || titleForFileName(memo->fileName()).startsWith(title);
-            if (!hasName || !m_former.contains(memo) || memo->containsSourceFileDescriptions())
-                continue;
-            const quint64 size = KT_sizeOfItemAtURL(url);
-            const auto turn = turnOf(size);
-            if (!haveSameContent(url, memo->currentURL(), goesOn) || memo->isBeingCut() || memo->isDeleted())
-                continue;
-            m_copiedBytes += size;
-            return memo;
-        }
+        const std::lock_guard turn(m_mutex);
+        const auto hasSameSound = [&](const Url &own, std::optional<size_t> &itsSample) {
+            if (!itsSample)
+                if (const auto itsSound = AudioFileReader::open(own.path()))
+                    itsSample = sampleOf(*itsSound);
+            return itsSample == sample && AudioFileConverter::audioContentsEqualAtURL(url, own, goesOn);
+        };
+        // Most files are unchanged, which is found out much sooner.
+        for (const bool isChanged : {false, true})
+            for (auto former = first; former != last && !(isChanged && !uid.isEmpty()); ++former) {
+                auto &[memo, itsSample] = former->second;
+                const Url own = memo->currentURL();
+                if (!own || memo->containsSourceFileDescriptions() ||
+                    !(isChanged ? hasSameSound(own, itsSample) : haveSameContent(url, own, goesOn)) ||
+                    memo->isBeingCut() || memo->isDeleted())
+                    continue;
+                m_copiedBytes += KT_sizeOfItemAtURL(url);
+                return memo;
+            }
         return nullptr;
     }
 
@@ -203,10 +232,13 @@ private:
         return size >= largeBytes ? std::unique_lock(m_mutex) : std::unique_lock<std::mutex>();
     }
 
-    const QSet<Recording::Pointer> m_former = [this] {
-        const auto memos = list->arrayCopy();
-        return QSet(memos.begin(), memos.end());
-    }();
+    struct FormerMemo {
+        Recording::Pointer memo;
+        std::optional<size_t> sample;
+    };
+
+    /// By their lengths in seconds.
+    std::multimap<double, FormerMemo> m_former;
     const KTNSProgress::Pointer m_progress;
     std::mutex m_mutex;
     std::atomic<quint64> m_copiedBytes = 0;
@@ -274,7 +306,7 @@ Recording::Pointer importFile(
     if (result.isInTrash || (*isDamaged && !repair))
         return nullptr;
     const QString folder = inbox(), name = readableNameOf(given);
-    if (const auto known = *isDamaged ? nullptr : import.knownMemoOf(url, name))
+    if (const auto known = *isDamaged ? nullptr : import.knownMemoOf(url, *sound))
         return known;
     if (!FileManager::defaultManager().createFolder(folder, true, {}, error))
         return nullptr;

@@ -37,7 +37,8 @@ bool AudioFileConverter::AACEncoderAvailable() {
     return AacEncoder::isAvailable();
 }
 
-bool AudioFileConverter::audioContentsEqualAtURL(const Url &first, const Url &second) {
+bool AudioFileConverter::audioContentsEqualAtURL(
+    const Url &first, const Url &second, const std::function<bool()> &goesOn) {
     KTAVResourcePool pool;
     if (pool.assetWithURL(first).error || pool.assetWithURL(second).error)
         return false;
@@ -47,7 +48,7 @@ bool AudioFileConverter::audioContentsEqualAtURL(const Url &first, const Url &se
         one->decoderConfiguration() != other->decoderConfiguration())
         return false;
     for (qint64 packet = 0; packet < one->packetCount(); ++packet) {
-        const QByteArray bytes = one->storedPacket(packet);
+        const QByteArray bytes = goesOn && !goesOn() ? QByteArray() : one->storedPacket(packet);
         if (bytes.isNull() || one->firstFrameOf(packet) != other->firstFrameOf(packet) ||
             bytes != other->storedPacket(packet))
             return false;

@@ -11,8 +11,9 @@ class AudioFileConverter {
 public:
     static bool AACEncoderAvailable();
     /// Whether both files hold the same sound, whatever else they hold. False where one can't be read to its
-    /// end.
-    static bool audioContentsEqualAtURL(const Url &first, const Url &second);
+    /// end, or `goesOn` doesn't hold any more.
+    static bool audioContentsEqualAtURL(
+        const Url &first, const Url &second, const std::function<bool()> &goesOn = {});
 
     /// Nothing when a source can't be read, unless the part that can be read may be returned. In either case
     /// the error is that of the first unreadable source and names all of them under

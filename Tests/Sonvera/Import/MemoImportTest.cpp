@@ -51,8 +51,10 @@ protected:
     Url file(const QString &name, const QByteArray &content = {}) const {
         const QString path = folder.filePath(name);
         QDir().mkpath(QFileInfo(path).path());
+        // A sound that no other has.
+        static double pitch = 400;
         if (content.isNull())
-            saveSound(path, tone({44100, 1}, 0.2, 440));
+            saveSound(path, tone({44100, 1}, 0.2, pitch += 10));
         else
             FileManager::defaultManager().writeFile(content, path);
         return Url::fromFilePath(path, false);
@@ -251,32 +253,39 @@ TEST_F(MemoImportTest, RepairsAnInterruptedRecording) {
 }
 
 TEST_F(MemoImportTest, AFolderDroppedAgainDoublesNothing) {
-    const QList<Url> files{file(u"one/Tide.m4a"_s), file(u"two/Tide.m4a"_s), file(u"two/Tide.wav"_s),
+    QList<Url> files{file(u"one/Tide.m4a"_s), file(u"two/Tide.m4a"_s), file(u"two/Tide.wav"_s),
         file(u"Gull.mp3"_s), file(u"Wave.aif"_s)};
+    for (const QString &name : {u"Surf.caf"_s, u"Foam.aac"_s}) {
+        files << Url::fromFilePath(folder.filePath(name), false);
+        makeSoundFile(files.last().path(), 1);
+    }
     const auto import = [&] {
         titles([&](auto completion) { MemoImport::importFiles(list, files, completion); });
         finishMemoWork();
         return list->count();
     };
-    ASSERT_EQ(import(), 5);
-    EXPECT_EQ(import(), 5);
-    const auto memo = [&](const QString &name) { return list->recordingForFileName(name); };
-    // What somebody has changed or thrown away is no longer what the file is.
-    memo(u"Gull.mp3"_s)->setTitle(u"Renamed"_s);
-    memo(u"Gull.mp3"_s)->commitSynchronously(true);
+    ASSERT_EQ(import(), 7);
+    EXPECT_EQ(import(), 7);
+    for (const auto &memo : list->arrayCopy()) {
+        memo->setTitle(u"My "_s + memo->title());
+        memo->setStar(1);
+        EXPECT_TRUE(memo->commitSynchronously(true));
+    }
+    EXPECT_EQ(import(), 7);
+    const auto memo = [&](const QString &name) { return list->recordingForFileName(u"My "_s + name); };
     list->eraseAndRemoveRecording(memo(u"Wave.aiff"_s));
     finishMemoWork();
-    EXPECT_EQ(import(), 6);
+    EXPECT_EQ(import(), 7) << "what was thrown away comes back";
     // A memo that plays a part of it keeps the rest in its file for a while.
-    const auto tide = memo(u"Tide 2.wav"_s) ? memo(u"Tide 2.wav"_s) : memo(u"Tide.wav"_s);
-    ASSERT_TRUE(tide);
-    tide->setSourceFileDescriptions({{.from = 0.1}});
-    EXPECT_EQ(import(), 7);
-    EXPECT_THAT(titles([&](auto completion) {
-        MemoImport::importFiles(list, {file(u"Copy of Tide.m4a"_s)}, completion);
-    }),
-        ElementsAre(u"Copy of Tide"_s));
-    EXPECT_EQ(list->count(), 8) << "a copy under another name is wanted";
+    ASSERT_TRUE(memo(u"Tide.wav"_s));
+    memo(u"Tide.wav"_s)->setSourceFileDescriptions({{.from = 0.1}});
+    EXPECT_EQ(import(), 8);
+    // What the file of a memo says may be news.
+    const Url sent = file(u"Sent.mp3"_s,
+        FileManager::defaultManager().contentsOfFile(memo(u"Gull.mp3"_s)->currentURL().path()));
+    ASSERT_TRUE(RecordingFile::recordingFileWithURL(sent)->saveMetadata({{u"title"_s, u"Corrected"_s}}));
+    EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {sent}, completion); }),
+        ElementsAre(u"Corrected"_s));
     EXPECT_TRUE(KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError());
 }
 
@@ -420,7 +429,8 @@ TEST_F(MemoImportTest, LeavesForLaterWhatWasBeingReadWhenTheProgramEnded) {
     const QString brought = inbox + u"/Brought.m4a"_s,
                   found = MemoFolders::absoluteFilePathFor(u"Found.m4a"_s);
     QDir().mkpath(inbox);
-    ASSERT_TRUE(QFile::copy(chosen.path(), brought) && QFile::copy(chosen.path(), found));
+    ASSERT_TRUE(QFile::rename(file(u"Brought.m4a"_s).path(), brought) &&
+                QFile::rename(file(u"Found.m4a"_s).path(), found));
     const WorkNotes notes(u"File Imports"_s);
     ASSERT_TRUE(notes.write(QUuid::createUuid().toString(QUuid::WithoutBraces),
         {{u"File"_s, chosen.toString()}}, WorkNotes::Outlives::Program));
