@@ -43,9 +43,9 @@ public:
     QString formattedString() const { return attributedStringForTranscription(*this).text; }
     static SegmentedText attributedStringForTranscription(const SVTranscription &transcription);
     /// The transcript of an edited text, in which recognised words keep their times, and what was typed
-    /// beside, between or in place of them shares these. Text has none on lines of its own above or below all
-    /// of them, nor in place of all or of more than a minute. Text of no segment belongs to the one before
-    /// it.
+    /// beside, between or in place of them shares these, if it can have been said there. Text has none on
+    /// lines of its own above or below all of them, nor in place of all or of more than a minute. Text of no
+    /// segment belongs to the one before it.
     static SVTranscription transcriptionForAttributedString(
         const SegmentedText &text, const SVTranscription &initial);
 
