@@ -11,8 +11,6 @@
 #include <QWidget>
 #include <QWindow>
 
-#include <optional>
-
 namespace {
 bool isText(const QWidget *widget) {
     return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
@@ -82,7 +80,7 @@ private:
             return false;
         }
         case QEvent::Wheel:
-            m_lifted.reset();
+            m_lifted = 0;
             return false;
         case QEvent::KeyPress:
             return isKeyAstray(*static_cast<const QKeyEvent *>(event));
@@ -132,11 +130,11 @@ private:
         m_around = pressed ? pressed->parentWidget() : nullptr;
         m_with = with;
         m_time = event.timestamp();
-        m_lifted.reset();
+        m_lifted = 0;
         m_isOther = false;
     }
     bool isInDoubt(const QInputEvent &event) const {
-        return m_lifted && event.timestamp() - *m_lifted <= LongestDoubt;
+        return m_lifted && event.timestamp() - m_lifted <= LongestDoubt;
     }
     bool isSamePlace(const QMouseEvent &mouse) const {
         constexpr int SamePlace = 20;
@@ -165,7 +163,8 @@ private:
     int m_with = 0;
     QPoint m_place;
     quint64 m_time = 0;
-    std::optional<quint64> m_lifted;
+    /// None while it is down, nor from remote keyboards that tell no time.
+    quint64 m_lifted = 0;
     bool m_isOther = false, m_isDouble = false, m_isTakenAway = false;
 };
 

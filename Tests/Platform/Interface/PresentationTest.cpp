@@ -635,6 +635,14 @@ TEST_F(PresentationTest, AnotherPressMeetsNothingThatHasComeMeanwhile) {
         EXPECT_EQ(presses, 2);
         sheet->dismiss();
         settle();
+        // A remote keyboard may tell no time.
+        opener->setFocus(Qt::TabFocusReason);
+        time = 0;
+        type(key, 0);
+        type(key, 0);
+        EXPECT_EQ(presses, 3);
+        sheet->dismiss();
+        settle();
     }
 }
 
