@@ -11,6 +11,8 @@
 #include <QWidget>
 #include <QWindow>
 
+#include <memory>
+
 namespace {
 bool isText(const QWidget *widget) {
     return widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
@@ -52,12 +54,7 @@ protected:
         // Qt counts two fingers' taps at different places, too, and on some desktops every second tap.
         if (event->type() != QEvent::MouseButtonDblClick || m_isDouble)
             return false;
-        const auto *mouse = static_cast<QMouseEvent *>(event);
-        QMouseEvent press(QEvent::MouseButtonPress, mouse->position(), mouse->scenePosition(),
-            mouse->globalPosition(), mouse->button(), mouse->buttons(), mouse->modifiers(), mouse->source(),
-            mouse->pointingDevice());
-        press.setTimestamp(mouse->timestamp());
-        QCoreApplication::sendEvent(watched, &press);
+        sendPress(watched, *static_cast<QMouseEvent *>(event));
         event->accept();
         return true;
     }
@@ -66,17 +63,27 @@ private:
     /// In milliseconds: who isn't sure that the first press was taken presses again before looking.
     static constexpr quint64 LongestDoubt = 1000;
 
-    bool isAstray(const QWindow &window, const QEvent *event) {
+    bool isAstray(QWindow &window, const QEvent *event) {
         switch (event->type()) {
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick:
             m_isTakenAway = false;
+            m_astray.reset();
             return isPressAstray(window, *static_cast<const QMouseEvent *>(event));
         case QEvent::MouseButtonRelease: {
             const auto *mouse = static_cast<const QMouseEvent *>(event);
             // Whoever scrolls, or holds it until something else comes, has seen what lies there.
-            if (!m_lifted && isSamePlace(*mouse) && widgetAt(m_place, window) == m_first)
+            if (!m_lifted && isNear(*mouse, m_place) && widgetAt(m_place, window) == m_first)
                 m_lifted = mouse->timestamp();
+            return false;
+        }
+        case QEvent::MouseMove: {
+            const auto *mouse = static_cast<const QMouseEvent *>(event);
+            // Whoever drags has, too: a finger scrolls what its tap has opened.
+            if (m_astray && mouse->buttons() && !isNear(*mouse, m_astray->globalPosition())) {
+                m_lifted = 0;
+                sendPress(&window, *std::exchange(m_astray, nullptr));
+            }
             return false;
         }
         case QEvent::Wheel:
@@ -99,12 +106,14 @@ private:
             return false;
         const QPoint place = press.globalPosition().toPoint();
         QWidget *pressed = widgetAt(place, window);
-        const bool isAgain = m_lifted && m_with == int(press.button()) && isSamePlace(press);
+        const bool isAgain = m_lifted && m_with == int(press.button()) && isNear(press, m_place);
         const bool isNew = pressed != m_first && widgetAt(m_place, window) != m_first &&
                            !(m_first && m_first->isAncestorOf(pressed));
         m_isDouble = isAgain && press.timestamp() - m_time <= quint64(QApplication::doubleClickInterval());
-        if (m_isDouble ? isNew || m_isOther : isAgain && isNew && !isInSameBar(pressed) && isInDoubt(press))
+        if (m_isDouble ? isNew || m_isOther : isAgain && isNew && !isInSameBar(pressed) && isInDoubt(press)) {
+            m_astray.reset(press.clone());
             return true;
+        }
         begin(pressed, press.button(), press);
         m_place = place;
         return false;
@@ -136,13 +145,22 @@ private:
     bool isInDoubt(const QInputEvent &event) const {
         return m_lifted && event.timestamp() - m_lifted <= LongestDoubt;
     }
-    bool isSamePlace(const QMouseEvent &mouse) const {
-        constexpr int SamePlace = 20;
-        return (mouse.globalPosition().toPoint() - m_place).manhattanLength() <= SamePlace;
+    static bool isNear(const QMouseEvent &mouse, const QPointF &place) {
+        constexpr double SamePlace = 20;
+        return (mouse.globalPosition() - place).manhattanLength() <= SamePlace;
     }
     /// One button after the other there is meant: twice back.
     bool isInSameBar(const QWidget *pressed) const {
         return m_around && pressed && pressed->parentWidget() == m_around;
+    }
+
+    /// Also of a double click.
+    static void sendPress(QObject *pressed, const QMouseEvent &mouse) {
+        QMouseEvent press(QEvent::MouseButtonPress, mouse.position(), mouse.scenePosition(),
+            mouse.globalPosition(), mouse.button(), mouse.buttons(), mouse.modifiers(), mouse.source(),
+            mouse.pointingDevice());
+        press.setTimestamp(mouse.timestamp());
+        QCoreApplication::sendEvent(pressed, &press);
     }
 
     // Qt reports it as lifted where it was.
@@ -165,6 +183,8 @@ private:
     quint64 m_time = 0;
     /// None while it is down, nor from remote keyboards that tell no time.
     quint64 m_lifted = 0;
+    /// The last one, if it did nothing.
+    std::unique_ptr<QMouseEvent> m_astray;
     bool m_isOther = false, m_isDouble = false, m_isTakenAway = false;
 };
 

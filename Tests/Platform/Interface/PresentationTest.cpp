@@ -605,6 +605,17 @@ TEST_F(PresentationTest, AnotherPressMeetsNothingThatHasComeMeanwhile) {
         settle();
     }
 
+    // A finger scrolls at once what it has opened.
+    presses = 0;
+    click(5000);
+    QTest::mousePress(window->windowHandle(), Qt::LeftButton, {}, Place, 50);
+    EXPECT_FALSE(sheet->first->isTracking());
+    QTest::mouseMove(window->windowHandle(), Place + QPoint(0, 30));
+    EXPECT_TRUE(sheet->first->isTracking());
+    QTest::mouseRelease(window->windowHandle(), Qt::LeftButton, {}, Place + QPoint(0, 30));
+    sheet->dismiss();
+    settle();
+
     quint64 time = 0;
     const auto type = [&](Qt::Key key, quint64 pause) {
         time += pause;
