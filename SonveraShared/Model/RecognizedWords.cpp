@@ -7,7 +7,7 @@
 
 bool hasWordsOfOtherSound(const Recording &memo, double duration) {
     // Formats differ by so much in what they say of the same sound.
-    constexpr double tolerance = 0.1;
+    constexpr double tolerance = 0.2;
     return memo.transcriptionType() == Recording::AutomaticTranscription &&
            std::abs(duration - memo.duration()) > tolerance;
 }

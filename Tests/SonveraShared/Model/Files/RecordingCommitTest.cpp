@@ -523,19 +523,22 @@ TEST_F(RecordingCommitTest, RecognizedWordsGoWithWhatAnotherProgramCuts) {
         qint64 origin;
         QString seconds;
         bool stay;
+        int sampleRate = 44100;
     } cases[] = {
         {Recording::AutomaticTranscription, u"1"_s, false},
         {Recording::AutomaticTranscription | Recording::EditedTranscription, u"1"_s, true},
-        {Recording::AutomaticTranscription, u"2"_s, true},
+        {Recording::AutomaticTranscription, u"3"_s, true},
+        {Recording::AutomaticTranscription, u"3"_s, true, 8000},
     };
     for (const QString &name : {u"a.m4a"_s, u"a.wav"_s, u"a.mp3"_s})
-        for (const auto &[origin, seconds, stay] : cases)
+        for (const auto &[origin, seconds, stay, sampleRate] : cases)
             for (const bool isSavedBefore : {false, true}) {
                 SCOPED_TRACE(
                     qPrintable(u"%1 %2 %3 %4"_s.arg(name).arg(origin).arg(seconds).arg(isSavedBefore)));
                 const auto former = this->memo(name);
                 const QString place = former->currentURL().path(), edited = folder.filePath(name);
-                saveSound(place, tone({44100, 1}, 2, 440));
+                // Some programs fill up the last packet, which has hardly any sound.
+                saveSound(place, tone({sampleRate, 1}, 2.05, 440));
                 former->recalculateFileInfoData();
                 former->setBookmarks(
                     BookmarkList::listWithBookmarks({Bookmark::bookmarkWithPosition(0.5, u"here"_s)}));
