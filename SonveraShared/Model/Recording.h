@@ -518,6 +518,8 @@ private:
         std::optional<EditList> editList = {};
         /// Two files with one uid are two memos.
         bool isUidTaken = false;
+        /// The memo keeps its title, which the file should have.
+        bool isTitleTaken = false;
         /// The memo keeps its edit list, which the file should have.
         bool lacksParts = false;
         /// Changes that were saved when the file was read. Later ones stay. Nothing: none does.
@@ -525,6 +527,8 @@ private:
         quint64 fileNumber = 0, fingerprint = 0;
     };
     News checkedNews(const QVariantMap &dictionary) const;
+    /// Editors leave a memo's title in what they save beside it under another name.
+    bool isTitleOfOther(const QVariant &given) const;
     /// With m_valuesLock held.
     void take(const News &news);
     /// Tells the list and the reminders what `former` has become.

@@ -1,6 +1,8 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
+#include "InHouseLibrary/Storage/PortableName.h"
 #include "Platform/Kernel/MainLoop.h"
+#include "Platform/Kernel/Paths.h"
 #include "Platform/Kernel/SystemLog.h"
 #include "Platform/Kernel/Values.h"
 #include "SonveraShared/AudioFiles/RecordingFile.h"
@@ -13,8 +15,10 @@
 #include "SonveraShared/Model/RecordingList.h"
 #include "SonveraShared/Model/TagList.h"
 
+#include <QRegularExpression>
 #include <QUuid>
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -30,6 +34,14 @@ QString uidOfCopy(const QString &uid, const QString &fileName) {
     return QUuid::createUuidV5(copies, uid + u'/' + fileName.normalized(QString::NormalizationForm_C))
         .toString(QUuid::WithoutBraces)
         .toUpper();
+}
+
+/// Whether a memo of that title may have the file. Numbers tell the files of one title apart.
+bool isUsualName(const QString &fileName, const QString &title) {
+    static const QRegularExpression number(u"^( \\d+)?$"_s);
+    const QString name = portableFileName(Paths::deletingPathExtension(fileName)),
+                  usual = portableFileName(title);
+    return name.startsWith(usual) && number.match(name.sliced(usual.size())).hasMatch();
 }
 
 } // namespace
@@ -102,7 +114,18 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
         while (isTaken(uid));
         news.values.insert(uidKey, uid);
     }
+    news.isTitleTaken = (uid.isEmpty() || news.isUidTaken) && isTitleOfOther(news.values.value(titleKey));
+    if (news.isTitleTaken)
+        news.values.remove(titleKey);
     return news;
+}
+
+bool Recording::isTitleOfOther(const QVariant &given) const {
+    const QString title = given.toString(), name = fileName();
+    const auto list = recordingList();
+    return list && isText(given) && !isUsualName(name, title) && isUsualName(name, this->title()) &&
+           std::ranges::any_of(list->index().recordings(),
+               [&](const auto &other) { return other.get() != this && other->title() == title; });
 }
 
 void Recording::setRecordingInfoFromDictionary(
@@ -154,11 +177,14 @@ void Recording::take(const News &news) {
         markChanged(Row | File, sourceFileDescriptionsKey);
     if (news.savedChanges)
         growOwnFile(values.value(ownFileDurationKey).toDouble());
+    // What several devices wrote into a shared copy would only make further copies.
+    const unsigned places = m_row.ubiquitous == 1 ? unsigned(Row) : unsigned(Row | File);
+    if (news.isTitleTaken)
+        markChanged(places, titleKey);
     if (!news.isUidTaken)
         return;
     m_row.uid = news.values.value(uidKey).toString();
-    // What several devices wrote into a shared copy would only make further copies.
-    markChanged(m_row.ubiquitous == 1 ? unsigned(Row) : unsigned(Row | File), uidKey);
+    markChanged(places, uidKey);
 }
 
 void Recording::rowDidChange(const RecordingRow &former, const QStringList &keys) {

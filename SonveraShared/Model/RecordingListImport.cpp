@@ -2,7 +2,6 @@
 #include "InHouseLibrary/Foundation/Application/KTNSLogger.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Storage/Local/KTNSFileManagerTrash.h"
-#include "InHouseLibrary/Storage/PortableName.h"
 #include "Platform/Kernel/DispatchQueue.h"
 #include "Platform/Kernel/MainLoop.h"
 #include "Platform/Kernel/Paths.h"
@@ -17,10 +16,7 @@
 #include "SonveraShared/Model/Files/TrashedFiles.h"
 #include "SonveraShared/Model/RecordingList.h"
 
-#include <QRegularExpression>
 #include <QScopeGuard>
-
-#include <algorithm>
 
 namespace {
 
@@ -49,13 +45,6 @@ ReservedFileName reserveNameFor(const QString &name) {
     const QString extension = Paths::pathExtension(name);
     return MemoFolders::reserveUniqueFileName(
         extension.toLower() == u"aif"_s ? u"aiff"_s : extension, Paths::deletingPathExtension(name));
-}
-
-/// Whether a memo of that title may have the file. Numbers tell the files of one title apart.
-bool isUsualName(const QString &nameOfFile, const QString &title) {
-    static const QRegularExpression number(u"^( \\d+)?$"_s);
-    const QString name = portableFileName(nameOfFile), usual = portableFileName(title);
-    return name.startsWith(usual) && number.match(name.sliced(usual.size())).hasMatch();
 }
 
 } // namespace
@@ -295,17 +284,7 @@ void RecordingList::finishReturns(QList<MemoExtras::ReturningMemo> unfinished) {
 }
 
 void RecordingList::readImportedFile(const Recording::Pointer &recording) {
-    const QString name = recording->title();
-    if (recording->hydrateFromCurrentURLAndReturnError()) {
-        const QString title = recording->title();
-        // Editors leave a memo's title in what they save beside it under another name.
-        if (!isUsualName(name, title) && std::ranges::any_of(m_index.recordings(), [&](const auto &other) {
-                return other != recording && other->title() == title;
-            }))
-            // What several devices wrote into a shared file would only make further copies.
-            recording->change(&RecordingRow::title, name, Recording::titleKey,
-                recording->isCurrentURLUbiquitous() ? Recording::Row : Recording::Row | Recording::File);
-    } else {
+    if (!recording->hydrateFromCurrentURLAndReturnError()) {
         MemoWork::memosLogger()->error("Could not hydrate from url %@", recording->currentURL().toString());
         recording->recalculateFileInfoData();
         {

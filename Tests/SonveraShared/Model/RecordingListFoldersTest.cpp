@@ -188,6 +188,15 @@ TEST_F(RecordingListFoldersTest, WhatAnEditorSavesBesideAMemoIsCalledAsItsFile) 
     scan();
     const QStringList expected{u"Garden club"_s, u"Garden club"_s, u"Garden club for Anna"_s, u"Summer"_s};
     EXPECT_EQ(titles(), expected);
+    // Cut once more, and saved again.
+    put(local(u".again.m4a"_s));
+    say(local(u".again.m4a"_s), {{u"title"_s, u"Garden club"_s}});
+    const timespec later[2] = {{0, UTIME_OMIT}, {time(nullptr) + 10, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, qPrintable(local(u".again.m4a"_s)), later, 0), 0);
+    ASSERT_EQ(
+        std::rename(qPrintable(local(u".again.m4a"_s)), qPrintable(local(u"Garden club for Anna.m4a"_s))), 0);
+    scan();
+    EXPECT_EQ(titles(), expected);
     // Its file says so, too, whoever reads it next.
     list->closeDatabase();
     ASSERT_TRUE(QFile::remove(path));
