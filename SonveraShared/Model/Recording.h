@@ -527,7 +527,7 @@ private:
         quint64 fileNumber = 0, fingerprint = 0;
     };
     News checkedNews(const QVariantMap &dictionary) const;
-    /// Editors leave a memo's title in what they save beside it under another name.
+    /// Editors leave a memo's title in what they save beside it as "Talk for Anna".
     bool isTitleOfOther(const QVariant &given) const;
     /// With m_valuesLock held.
     void take(const News &news);

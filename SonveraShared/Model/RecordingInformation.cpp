@@ -36,12 +36,17 @@ QString uidOfCopy(const QString &uid, const QString &fileName) {
         .toUpper();
 }
 
-/// Whether a memo of that title may have the file. Numbers tell the files of one title apart.
-bool isUsualName(const QString &fileName, const QString &title) {
-    static const QRegularExpression number(u"^( \\d+)?$"_s);
+/// What a file's name has behind that title, if it begins with it.
+std::optional<QString> restOfName(const QString &fileName, const QString &title) {
     const QString name = portableFileName(Paths::deletingPathExtension(fileName)),
                   usual = portableFileName(title);
-    return name.startsWith(usual) && number.match(name.sliced(usual.size())).hasMatch();
+    return name.startsWith(usual) ? std::optional(name.sliced(usual.size())) : std::nullopt;
+}
+
+/// Numbers tell the files of one title apart.
+bool isNumber(const QString &rest) {
+    static const QRegularExpression number(u"^( \\d+)?$"_s);
+    return number.match(rest).hasMatch();
 }
 
 } // namespace
@@ -121,9 +126,10 @@ Recording::News Recording::checkedNews(const QVariantMap &dictionary) const {
 }
 
 bool Recording::isTitleOfOther(const QVariant &given) const {
-    const QString title = given.toString(), name = fileName();
+    const QString title = given.toString();
     const auto list = recordingList();
-    return list && isText(given) && !isUsualName(name, title) && isUsualName(name, this->title()) &&
+    const auto rest = restOfName(fileName(), title), own = restOfName(fileName(), this->title());
+    return list && isText(given) && rest && !isNumber(*rest) && own && isNumber(*own) &&
            std::ranges::any_of(list->index().recordings(),
                [&](const auto &other) { return other.get() != this && other->title() == title; });
 }

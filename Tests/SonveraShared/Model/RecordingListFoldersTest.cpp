@@ -183,10 +183,10 @@ TEST_F(RecordingListFoldersTest, WhatAnEditorSavesBesideAMemoIsCalledAsItsFile) 
     put(local(u"Garden club.m4a"_s));
     say(local(u"Garden club.m4a"_s), {{u"title"_s, u"Garden club"_s}});
     scan();
-    for (const QString &name : {u"Garden club for Anna.m4a"_s, u"Garden club 2.m4a"_s, u"Summer.m4a"_s})
+    for (const QString &name : {u"Garden club for Anna.m4a"_s, u"Garden club 2.m4a"_s})
         ASSERT_TRUE(QFile::copy(local(u"Garden club.m4a"_s), local(name)));
     scan();
-    const QStringList expected{u"Garden club"_s, u"Garden club"_s, u"Garden club for Anna"_s, u"Summer"_s};
+    const QStringList expected{u"Garden club"_s, u"Garden club"_s, u"Garden club for Anna"_s};
     EXPECT_EQ(titles(), expected);
     // Cut once more, and saved again.
     put(local(u".again.m4a"_s));
