@@ -89,6 +89,8 @@ void Coordinator::showRecording(TranscriptionEditController &editor) {
 void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
     MemoWork::fileOperationQueue()->async(
         [weak = std::weak_ptr(sharedFrom(this)), recording = m_recording, loading] {
+            // Whoever has just left it comes back to what they typed, and not to an earlier draft of it.
+            TranscriptionTaskCoordinator::waitForStored();
             Error error;
             const SVTranscription transcription = recording->transcription(&error);
             const auto draft = loading ? TranscriptDrafts::find(recording->uid()) : std::nullopt;

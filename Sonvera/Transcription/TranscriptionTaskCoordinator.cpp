@@ -270,7 +270,7 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
     const auto lifecycle = AppLifecycle::shared();
     const qint64 work = lifecycle->beginBackgroundTask(u"Saving a transcript"_s);
     ++storedNow;
-    DispatchQueue::global()->async([=] {
+    notes()->async([=] {
         const QScopeGuard end([=] {
             if (completion)
                 completion();
@@ -304,10 +304,14 @@ void Task::store(const SVTranscription &transcription, const std::optional<SVTra
             TranscriptDrafts::drop(recording->uid());
             // A start that takes up what couldn't be done before would replace it.
             if (!isAtWork)
-                notes()->async([uid = recording->uid()] { forgetNotesOf(uid); });
+                forgetNotesOf(recording->uid());
         }
         recording->commit();
     });
+}
+
+void Task::waitForStored() {
+    notes()->sync([] {});
 }
 
 bool Task::areAllStored() {

@@ -47,6 +47,8 @@ public:
         const Recording::Pointer &recording,
         Recording::TranscriptionType origin = Recording::EditedTranscription,
         const std::function<void()> &completion = {});
+    /// Until each one that was given to store() is its memo's. Not for the main thread.
+    static void waitForStored();
     /// Whether each one that was given to store() has reached its memo.
     static bool areAllStored();
 

@@ -260,6 +260,25 @@ TEST_F(TranscriptionEditCoordinatorTest, ACrashCostsNoWordsUnlessTheyWereCancell
     EXPECT_FALSE(editor->isDirty);
 }
 
+TEST_F(TranscriptionEditCoordinatorTest, ComesBackAtOnceToWhatWasTyped) {
+    const auto other = list->addRecording();
+    finishWork();
+    const auto editor = open();
+    for (int round = 0; round < 10; ++round) {
+        const QString words = QString::number(round);
+        editor->delegate()->transcriptionEditControllerDidStartModifyingTranscription(editor.get());
+        editor->text = SVTranscription({{0, 1, u"draft"_s}});
+        editor->delegate()->transcriptionEditControllerDidModifyTranscription(editor.get());
+        settle(5);
+        WorkNotes::queue()->drain();
+        editor->text = SVTranscription({{0, 1, words}});
+        coordinator->setRecording(other, true);
+        coordinator->setRecording(memo, true);
+        finishWork();
+        ASSERT_EQ(textOf(editor->text), words);
+    }
+}
+
 TEST_F(TranscriptionEditCoordinatorTest, TellsOfWordsThatACrashWouldCost) {
     QStringList alerts;
     UserAlert::presenter() = [&](const UserAlert &alert) { alerts << alert.message; };
