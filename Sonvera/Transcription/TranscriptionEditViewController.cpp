@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Foundation/Application/LocalizedText.h"
 #include "InHouseLibrary/Interface/Alerts/KTUIAlertControllerManager.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "InHouseLibrary/Interface/Controls/Sharing/KTUIActivity.h"
 #include "InHouseLibrary/Storage/FileManagerExtensions.h"
 #include "InHouseLibrary/Usage/KTAKAnalyticsHelper.h"
@@ -61,11 +62,14 @@ void Editor::KT_awakeWithContext(const QVariant &context) {
 QWidget *Editor::loadView() {
     constexpr int height = 2;
     QWidget *view = TextEditViewController::loadView();
+    auto *layout = static_cast<QBoxLayout *>(view->layout());
+    m_waitLabel = KTUILabel::forEmptyList({});
+    layout->insertWidget(0, m_waitLabel);
     m_progressView = new ProgressBar(view);
     m_progressView->setFixedHeight(height);
     m_progressView->setAccessibleName(localizedText("Button-Transcribe"));
     m_progressView->hide();
-    view->layout()->addWidget(m_progressView);
+    layout->addWidget(m_progressView);
     return view;
 }
 
@@ -247,11 +251,10 @@ void Editor::updateViewForState() {
         if (!isWaiting() && focused && focused->isAncestorOf(textView()) && !isCompact())
             textView()->setFocus(Qt::OtherFocusReason);
     }
-    QString hint = localizedText("Transcript-Empty");
-    // What takes longer than loading says why nobody can write yet.
-    if (isWaiting())
-        hint = isTranscribing ? QString() : m_transcriptionProgress->name();
-    textView()->setPlaceholderText(hint);
+    textView()->setPlaceholderText(isWaiting() ? QString() : localizedText("Transcript-Empty"));
+    // What takes longer than loading says why nobody can write yet, also above a text.
+    m_waitLabel->setText(isWaiting() && !isTranscribing ? m_transcriptionProgress->name() : QString());
+    m_waitLabel->setVisible(!m_waitLabel->text().isEmpty());
     m_progressView->setVisible(isTranscribing);
     updateProgressView();
 }

@@ -83,6 +83,7 @@ private:
     bool m_isDirty = false, m_isPresentationSetUp = false, m_hasAppeared = false;
     std::shared_ptr<BarButtonItem> m_deleteItem, m_transcribeItem, m_stopItem, m_shareItem;
     QPointer<ProgressBar> m_progressView;
+    QPointer<class KTUILabel> m_waitLabel;
 };
 
 /// Makes the editor known by its name.

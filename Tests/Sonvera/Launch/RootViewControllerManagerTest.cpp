@@ -29,6 +29,7 @@
 #include "Tests/Sonvera/Coordinator/CoordinatorTest.h"
 #include "Tests/Support/InterfaceTest.h"
 
+#include <QLabel>
 #include <QMenu>
 #include <QTableView>
 
@@ -870,6 +871,7 @@ TEST_F(RootViewControllerManagerTest, ATranscriptSaysWhyNobodyCanWriteWhileItsMe
     const auto memo = model.newMemo();
     saveSound(memo->currentURL().path(), tone({44100, 1}, 1, 440));
     memo->recalculateFileInfoData();
+    memo->setTranscription(SVTranscription({{0, 1, u"rivers"_s}}));
     auto hold = memo->fileLock()->take(nullptr);
     memo->mergeRecordingDescriptions(memo->recordingDescriptionsChangingPosition(0, 0, false),
         {.format = u"wav"_s, .recordingOwnsFiles = true, .useTrashcan = true});
@@ -878,10 +880,17 @@ TEST_F(RootViewControllerManagerTest, ATranscriptSaysWhyNobodyCanWriteWhileItsMe
     settle();
     const auto *text = dynamic_cast<TranscriptionEditViewController &>(*transcript->controller()).textView();
     EXPECT_TRUE(text->isReadOnly());
-    EXPECT_EQ(text->placeholderText(), localizedText("Transcript-Edited"));
+    const auto isSaid = [&] {
+        return std::ranges::any_of(text->parentWidget()->findChildren<QLabel *>(), [](const QLabel *label) {
+            return label->isVisible() && label->text() == localizedText("Transcript-Edited");
+        });
+    };
+    EXPECT_TRUE(isSaid());
+    EXPECT_TRUE(model.wait([&] { return text->toPlainText() == u"rivers"_s; }));
+    EXPECT_TRUE(isSaid());
     hold = {};
     EXPECT_TRUE(model.wait([&] { return !text->isReadOnly(); }));
-    EXPECT_EQ(text->placeholderText(), localizedText("Transcript-Empty"));
+    EXPECT_FALSE(isSaid());
 }
 
 TEST_F(RootViewControllerManagerTest, APhoneThatLiesOnItsSideShowsMemosAndWhatIsFound) {
