@@ -101,6 +101,9 @@ void Coordinator::loadTranscription(const KTNSProgress::Pointer &loading) {
                     self->didLoad(transcription, draft);
                 if (!loading)
                     return;
+                // What could only be read until a cut's end is loaded again.
+                if (editor)
+                    self->m_position.reset();
                 if (editor && error)
                     self->loadingDidFail(error);
                 loading->setProgressFinishedWithError(error);
@@ -133,8 +136,8 @@ void Coordinator::didLoad(
         m_isModified = m_hasDraft = true;
         editor()->setTranscription(draft->words);
     }
-    if (const auto position = std::exchange(m_position, std::nullopt))
-        editor()->showWordsAt(*position);
+    if (m_position)
+        editor()->showWordsAt(*m_position);
 }
 
 void Coordinator::loadingDidFail(const Error &error) {

@@ -100,7 +100,7 @@ public:
     SVTranscription intialTranscription() const override { return initial; }
     void setIntialTranscription(const SVTranscription &transcription) override {
         initial = text = transcription;
-        isDirty = false;
+        isDirty = isPlaced = false;
     }
     SVTranscription transcription() const override { return text; }
     void setTranscription(const SVTranscription &transcription) override {
@@ -117,9 +117,12 @@ public:
     void setDelegate(const std::shared_ptr<TranscriptionEditControllerDelegate> &delegate) override {
         owner = delegate;
     }
+    void showWordsAt(double) override { isPlaced = true; }
 
     SVTranscription initial, text;
     bool isDirty = false;
+    /// Whether the caret is where the user goes on.
+    bool isPlaced = false;
     KTNSProgress::Pointer progress;
     QString name;
     std::weak_ptr<TranscriptionEditControllerDelegate> owner;
@@ -482,6 +485,7 @@ TEST_F(TranscriptionEditCoordinatorTest, LetsNobodyWriteWhileTheMemoIsBeingCut) 
     hold = {};
     EXPECT_TRUE(wait([&] { return editor->progress->isStopped(); }));
     EXPECT_EQ(textOf(editor->text), "one three");
+    EXPECT_TRUE(editor->isPlaced);
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, LeavesADraftThatWasNotShownYet) {
