@@ -22,8 +22,12 @@ bool RecordingRestorationManager::init(const QString &sessionIdentifier, const H
         return false;
     for (const PendingSends::Entry &entry : std::as_const(entries)) {
         PendingSends::keepCopy(name);
-        if (const auto memo = m_list->recordingForUid(entry.memo))
-            memo->setUploadProgress(progress());
+        const auto memo = m_list->recordingForUid(entry.memo);
+        if (!memo)
+            continue;
+        memo->setUploadProgress(progress());
+        m_deletions.push_back(memo->observe(
+            Recording::deletedKey, [sending = progress()](const Change &) { sending->cancel(); }));
     }
     return true;
 }

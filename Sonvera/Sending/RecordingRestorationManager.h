@@ -15,4 +15,5 @@ public:
 
 private:
     RecordingList::Pointer m_list;
+    std::vector<Observation> m_deletions;
 };

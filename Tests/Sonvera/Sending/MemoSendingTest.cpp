@@ -25,6 +25,7 @@
 #include "Sonvera/Recording/FinishedRecording.h"
 #include "Sonvera/Recording/RecordingSession.h"
 #include "Sonvera/Recording/UnclosedMemos.h"
+#include "Sonvera/Sending/RecordingRestorationManager.h"
 #include "Sonvera/Transcription/TranscriptionEditCoordinator.h"
 #include "Sonvera/Transcription/TranscriptionEditViewController.h"
 #include "Sonvera/Transcription/TranscriptionTaskCoordinator.h"
@@ -661,6 +662,24 @@ TEST_F(MemoSendingTest, ReplacesWhatItHasSentOfAMemoThatHasChangedSince) {
     EXPECT_TRUE(arrived(u"Talk.wav"_s) == sounds[0]);
     EXPECT_EQ(QDir(server.storeFolder()).entryList(QDir::Files).size(), 2);
     EXPECT_FALSE(files.fileExists(copy));
+}
+
+TEST_F(MemoSendingTest, EndsWhatTheProgramsEndHasCutOffWhenItsMemoIsDeleted) {
+    const auto memo = memoWithSound(u"Thrown away"_s);
+    PendingSends::write({memo->uid(), destination, u"Thrown away"_s, u"copy.wav"_s});
+    const auto sending = make<RecordingRestorationManager>(list);
+    ASSERT_TRUE(sending->init(
+        KTNSURLSessionRestorationManager::sessionIdentifierForTransfer(
+            {.className = KTNSURLSessionRestorationManagerRelatedClassWebDAV,
+                .operationType = BackgroundTransfer::Upload,
+                .localURL = KTNSURLSessionRestorationManager::temporaryFolderURL().appendingPathComponent(
+                    u"copy.wav"_s)}),
+        {}));
+    EXPECT_EQ(memo->uploadProgress(), sending->progress());
+    list->eraseAndRemoveRecording(memo);
+    finishWork();
+    EXPECT_TRUE(sending->progress()->isCanceled());
+    PendingSends::removeMemo(memo->uid());
 }
 
 TEST_F(MemoSendingTest, OnlyMarksWhatHadArrivedBeforeTheProgramsEnd) {
