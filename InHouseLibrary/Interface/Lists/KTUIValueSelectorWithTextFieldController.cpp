@@ -45,7 +45,7 @@ QString Selector::text() {
 }
 
 void Selector::setText(const QString &text) {
-    textField()->setText(text);
+    cellWithTextField()->setString(text);
 }
 
 void Selector::viewDidLoad() {

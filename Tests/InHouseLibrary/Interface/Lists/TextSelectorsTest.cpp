@@ -51,6 +51,7 @@ TEST_F(TextSelectorsTest, ATextIsTypedOrTakenFromTheOnesUsedLately) {
     click(*selector, 2);
     EXPECT_EQ(heard.take(), QStringList{"c"});
     EXPECT_EQ(selector->text(), "c");
+    EXPECT_EQ(selector->tableView()->cellForRow({0, 0})->accessibleName(), "c");
     // A second press chooses no other.
     click(*selector, 2);
     EXPECT_EQ(selector->text(), "c");
