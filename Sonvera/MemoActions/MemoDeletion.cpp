@@ -8,6 +8,7 @@
 #include "Sonvera/Coordinator/NewMemos.h"
 #include "Sonvera/Coordinator/SafetyCopies.h"
 #include "Sonvera/Navigation/RootScreens.h"
+#include "Sonvera/Sending/FinishedMemo.h"
 #include "SonveraShared/Model/Files/PendingSends.h"
 #include "SonveraShared/Settings/UserDefaults.h"
 
@@ -109,10 +110,14 @@ void MemoDeletion::deleteRecordings(const QList<Recording::Pointer> &all,
         message += u' ' + localizedText(isOne ? u"DeleteUnsentMemo"_s : u"DeleteUnsentMemos"_s);
     if (unseen > 0)
         message = unseenText(unseen) + u' ' + message;
+    // What is about to be thrown away isn't sent while its user reads the question.
+    QList<std::shared_ptr<const void>> unfinished;
+    for (const auto &recording : std::as_const(recordings))
+        unfinished << nameMemo(*recording);
     const auto alert = KTUIAlertControllerManager::alertControllerWithTitle(
         title, message, KTUIAlertControllerManager::Style::Alert);
     alert->addCancelActionWithTitle();
     alert->addActionWithTitle(localizedText(u"DeleteButtonTitle"_s), AlertAction::Style::Destructive,
-        [run](const auto &) { run(); });
+        [run, unfinished](const auto &) { run(); });
     alert->presentFromViewController(controller);
 }
