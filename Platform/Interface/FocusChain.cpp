@@ -107,11 +107,13 @@ bool moveFocus(const QList<QWidget *> &scopes, QWidget *from, bool next, const Q
     if (count == 0 || (count == 1 && place == 0))
         return false;
     const qsizetype target = next ? (place + 1) % count : (std::max<qsizetype>(place, 0) + count - 1) % count;
-    // Coming round to a form, one reads it from its beginning.
+    // Coming round to a form that begins with controls, one reads it from there. Elsewhere, the first row may
+    // be "None".
     auto *table = next ? dynamic_cast<TableView *>(found[target]) : nullptr;
-    if (table && table->style() == TableView::Style::Grouped) {
+    const bool isForm = table && table->style() == TableView::Style::Grouped;
+    if (const auto *first = isForm ? table->cellForRow({0, 0}) : nullptr) {
         Reader controls(table, nullptr);
-        controls.read(table->viewport());
+        controls.read(first);
         if (!controls.found().isEmpty())
             table->goOnFrom({0, 0});
     }
