@@ -2,6 +2,7 @@
 
 #include "Platform/AudioDevices/AudioSession.h"
 #include "Sonvera/Launch/RootViewControllerManager.h"
+#include "Sonvera/Sending/SendRecordingsViewController.h"
 #include "SonveraShared/Model/Files/MemoFolders.h"
 #include "SonveraShared/Model/RecordingListWithDBStorage.h"
 #include "SonveraShared/Model/TagList.h"
@@ -55,6 +56,7 @@ SampleMemos &SampleMemos::fresh() {
         AudioSession::setShared(make<AudioSession>(memos.devices));
         memos.coordinator = make<RecordingAudioManager>();
         UserDefaults::setCompressNewRecordings(false);
+        SendRecordingsViewController::registerScreen();
     }
     memos.coordinator->setRecording(nullptr);
     memos.loudness = 0.4f;
