@@ -223,6 +223,10 @@ public:
         return nullptr;
     }
 
+    bool wasThereBefore(const Recording::Pointer &memo) const {
+        return std::ranges::any_of(m_former, [&](const auto &former) { return former.second.memo == memo; });
+    }
+
     const RecordingList::Pointer list;
 
 private:
@@ -528,6 +532,9 @@ static void importNotedFiles(const RecordingList::Pointer &list, const QList<Url
                         result.error.isNoSuchFile() ? localizedText(u"Import-Gone"_s)
                                                     : UserAlert::reasonOf(result.error)});
             }
+        // The first one is shown.
+        std::stable_partition(
+            memos.begin(), memos.end(), [&](const auto &memo) { return !import.wasThereBefore(memo); });
         // Also those that were left out when the user cancelled.
         for (const auto &memo : arriving)
             ArrivingMemos::shared()->remove(memo);

@@ -286,6 +286,10 @@ TEST_F(MemoImportTest, AFolderDroppedAgainDoublesNothing) {
     ASSERT_TRUE(RecordingFile::recordingFileWithURL(sent)->saveMetadata({{u"title"_s, u"Corrected"_s}}));
     EXPECT_THAT(titles([&](auto completion) { MemoImport::importFiles(list, {sent}, completion); }),
         ElementsAre(u"Corrected"_s));
+    // The first one is shown.
+    files << file(u"News.mp3"_s);
+    EXPECT_EQ(titles([&](auto completion) { MemoImport::importFiles(list, files, completion); }).value(0),
+        u"News"_s);
     EXPECT_TRUE(KTNSFileManagerTrash::defaultManager()->emptyTrashAndReturnError());
 }
 
