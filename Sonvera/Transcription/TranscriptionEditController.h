@@ -18,6 +18,8 @@ public:
     virtual void transcriptionEditControllerDidStartModifyingTranscription(TranscriptionEditController *) = 0;
     /// With each change by the user.
     virtual void transcriptionEditControllerDidModifyTranscription(TranscriptionEditController *) {}
+    /// Why a running transcription brings no words yet, if there is a reason to tell.
+    virtual QString transcriptionEditControllerReasonToWait(TranscriptionEditController *) { return {}; }
 };
 
 /// The editor of a transcript, as its coordinator sees it. It's made by the name

@@ -260,13 +260,23 @@ void Coordinator::transcriptionEditControllerDidRequestCancelTranscription(Trans
     const auto progress = m_recording->transcriptionProgress();
     if (!progress)
         return;
+    const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
+    const bool isFetching = task && task->download();
     const auto stop = Action::actionWithTitle(localizedText(u"Transcription-Stop"_s),
         AlertAction::Style::Destructive, [progress](const Action::Pointer &) { progress->cancel(); });
-    m_question = make<KTUIAlertCoordinator>(
-        controller(), KTUIAlertCoordinator::Contents{localizedText(u"Transcription-StopTitle"_s),
-                          localizedText(u"Transcription-StopMessage"_s), AlertController::Style::Alert,
-                          {stop, Action::cancelActionWithTitle()}});
+    m_question = make<KTUIAlertCoordinator>(controller(),
+        KTUIAlertCoordinator::Contents{localizedText(u"Transcription-StopTitle"_s),
+            localizedText(
+                isFetching ? u"Transcription-StopFetchingMessage"_s : u"Transcription-StopMessage"_s),
+            AlertController::Style::Alert, {stop, Action::cancelActionWithTitle()}});
     m_question->startCoordinator();
+}
+
+QString Coordinator::transcriptionEditControllerReasonToWait(TranscriptionEditController *) {
+    const auto task = TranscriptionTaskCoordinator::runningTask(m_recording);
+    const auto download = task ? task->download() : nullptr;
+    const float part = download ? download->currentProgressPercentage() : 1;
+    return part < 1 ? format(localizedText(u"Transcription-Fetching"_s), int(100 * part)) : QString();
 }
 
 // What the task brings

@@ -24,6 +24,7 @@ public:
     void transcriptionEditControllerDidRequestCancelTranscription(TranscriptionEditController *) override;
     void transcriptionEditControllerDidStartModifyingTranscription(TranscriptionEditController *) override;
     void transcriptionEditControllerDidModifyTranscription(TranscriptionEditController *) override;
+    QString transcriptionEditControllerReasonToWait(TranscriptionEditController *) override;
 
     void transcriptionTaskDidBegin(const KTNSProgress::Pointer &progress) override;
     void transcriptionTaskDidRecognize(const SVTranscription &transcriptionSoFar) override;

@@ -252,16 +252,22 @@ void Editor::updateViewForState() {
             textView()->setFocus(Qt::OtherFocusReason);
     }
     textView()->setPlaceholderText(isWaiting() ? QString() : localizedText("Transcript-Empty"));
-    // What takes longer than loading says why nobody can write yet, also above a text.
-    m_waitLabel->setText(isWaiting() && !isTranscribing ? m_transcriptionProgress->name() : QString());
-    m_waitLabel->setVisible(!m_waitLabel->text().isEmpty());
     m_progressView->setVisible(isTranscribing);
     updateProgressView();
 }
 
 void Editor::updateProgressView() {
-    if (m_progressView && m_transcriptionProgress)
+    if (!m_progressView)
+        return;
+    if (m_transcriptionProgress)
         m_progressView->setProgress(m_transcriptionProgress->currentProgressPercentage());
+    // What takes longer than loading says why nobody can write yet, also above a text.
+    const auto delegate = m_delegate.lock();
+    m_waitLabel->setText(!isWaiting()                               ? QString()
+                         : !m_transcriptionProgress->isCancelable() ? m_transcriptionProgress->name()
+                         : delegate ? delegate->transcriptionEditControllerReasonToWait(this)
+                                    : QString());
+    m_waitLabel->setVisible(!m_waitLabel->text().isEmpty());
 }
 
 void Editor::setTranscriptionProgress(const KTNSProgress::Pointer &progress) {

@@ -36,6 +36,8 @@ public:
     void setFormer(const SVTranscription &former) { m_former = former; }
     /// Null before there are any.
     SVTranscription wordsSoFar() const { return m_note.heard.words; }
+    /// Of the model that it waits for; null once that's here.
+    KTNSProgress::Pointer download() const { return m_download; }
     void start();
     /// Takes the question away. What has begun goes on.
     void stop();
@@ -69,8 +71,8 @@ private:
     std::weak_ptr<Delegate> m_delegate;
     std::shared_ptr<KTUIControllerCoordinator> m_question;
     KTNSProgress::Pointer m_progress, m_step;
-    /// Of the model that it waits for, and whether only tasks do.
     KTNSProgress::Pointer m_download;
+    /// Whether only tasks wait for it.
     bool m_ownsDownload = false;
     Observation m_observation;
     /// What the memo had when it began, once that's known.

@@ -2,6 +2,7 @@
 
 #include "InHouseLibrary/Foundation/Files/WorkNotes.h"
 #include "InHouseLibrary/Interface/Alerts/UserAlert.h"
+#include "InHouseLibrary/Interface/Controls/KTUILabel.h"
 #include "Platform/Interface/AlertController.h"
 #include "Platform/Interface/NavigationController.h"
 #include "Platform/Kernel/AppLifecycle.h"
@@ -586,6 +587,42 @@ TEST_F(TranscriptionEditCoordinatorTest, FetchesWhatTheServiceLacks) {
     recognizer.hear("one", true);
     settle();
     EXPECT_EQ(textOf(editor->text), "one");
+}
+
+TEST_F(TranscriptionEditCoordinatorTest, ThePageTellsThatAModelIsStillBeingFetched) {
+    registerTranscriptionEditor();
+    service->isHere = false;
+    open();
+    const auto editor = std::dynamic_pointer_cast<TranscriptionEditViewController>(coordinator->controller());
+    ASSERT_TRUE(editor);
+    transcribe(editor);
+    const auto told = [&] {
+        settle();
+        QStringList texts;
+        for (const auto *label : editor->view()->findChildren<KTUILabel *>())
+            if (label->isVisible())
+                texts << label->text();
+        return texts.join(u'|');
+    };
+    const auto questionAfterStop = [&] {
+        editor->navigationItem()->toolbarItems()[1]->perform();
+        settle();
+        const auto question = std::dynamic_pointer_cast<AlertController>(editor->presentedViewController());
+        const QString message = question ? question->message() : QString();
+        if (question)
+            question->choose(question->actions().last());
+        settle();
+        return message;
+    };
+    service->fetching->setCurrentProgress(0.125f);
+    EXPECT_EQ(told(), u"Downloading, 12 %"_s);
+    EXPECT_EQ(questionAfterStop(), u"What came is kept for the next time."_s);
+    service->isHere = true;
+    service->fetching->setProgressFinishedWithError();
+    EXPECT_EQ(told(), QString());
+    EXPECT_EQ(questionAfterStop(), u"What was recognised so far is lost."_s);
+    recognizer.hear(u"one"_s, true);
+    settle();
 }
 
 TEST_F(TranscriptionEditCoordinatorTest, GoesOnWithADownloadThatTheLastRunHadBegun) {
