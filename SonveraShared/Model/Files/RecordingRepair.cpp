@@ -77,9 +77,9 @@ void Recording::recalculateFileInfoDataSynchronously(bool synchronously) {
                          information.value(RecordingFileAudioPropertyKeySampleRate).toDouble() !=
                              value(&RecordingRow::sampleRate) ||
                          information.value(fileSizeKey).toULongLong() != fileSize();
-    // Others have written it, and what it says follows the sound.
+    // Others have written it, and what it says follows the sound, unless that lies in several files.
     if (const auto known = fileModificationDateWhenHydrated();
-        isOther && known &&
+        isOther && known && editList.isEmpty() &&
         known != dateOf(information.value(RecordingFileAudioPropertyKeyFileModificationDate))) {
         hydrateFromCurrentURLIfNeededForFileModificationDate({});
         return;
