@@ -13,7 +13,6 @@
 #include "Sonvera/MemoDetail/TextLine.h"
 #include "SonveraShared/Audio/AudioSessionManager.h"
 #include "SonveraShared/Audio/RecordingQuality.h"
-#include "SonveraShared/Settings/UserDefaults.h"
 
 #include <QActionGroup>
 #include <QMenu>
@@ -61,7 +60,7 @@ RecordingControls::RecordingControls(const RecordingAudioManager::Pointer &coord
     m_formatName->setText(localizedText("Quality"));
     m_gainName->setText(localizedText("Detail-Gain"));
     m_gain->setAccessibleName(m_gainName->text());
-    m_gain->addHandler(Control::ValueChanged, [this] { setGain(); });
+    m_gain->addHandler(Control::ValueChanged, [this] { session()->setInputGain(float(m_gain->value())); });
     m_format->setMenu([this](QMenu &menu) { fillFormatMenu(menu); });
     observeFor(this, session(), u"routeDescription"_s, [this](const Change &) { showRoute(); });
     showState();
@@ -115,23 +114,9 @@ void RecordingControls::showRoute() {
     const QString uid = session()->inputRouteUID();
     m_microphone->setText(
         uid.isEmpty() ? localizedText("Settings-None") : session()->inputRouteDescription());
-    // Each microphone has the gain that it was given last.
-    const QVariant gain = UserDefaults::inputGains().value(uid);
-    if (gain.isValid() && !uid.isEmpty())
-        session()->setInputGain(gain.toFloat());
     m_gain->setEnabled(session()->inputGainAvailable());
     m_gain->setValue(double(session()->inputGain()));
     layOut();
-}
-
-void RecordingControls::setGain() {
-    const QString uid = session()->inputRouteUID();
-    if (uid.isEmpty())
-        return;
-    session()->setInputGain(float(m_gain->value()));
-    QVariantMap gains = UserDefaults::inputGains();
-    gains.insert(uid, float(m_gain->value()));
-    UserDefaults::setInputGains(gains);
 }
 
 // Layout

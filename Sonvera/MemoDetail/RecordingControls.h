@@ -31,7 +31,6 @@ protected:
 
 private:
     void showRoute();
-    void setGain();
     void fillFormatMenu(QMenu &menu);
     void layOut();
     void layOutCard();

@@ -144,7 +144,7 @@ void AudioSessionManager::activateSession() {
     if (!m_active || !m_session->isActive()) {
         if (m_session->setActive(true, &error)) {
             m_active = true;
-            m_givenGains.clear();
+            m_recordedInput.clear();
             setInterrupted(false);
             sessionLogger()->debug("Activated session");
         } else {

@@ -5,7 +5,6 @@
 #include "SonveraShared/Audio/AudioSessionAudioSource.h"
 
 #include <QHash>
-#include <QSet>
 
 #include <atomic>
 
@@ -85,8 +84,8 @@ public:
     /// doesn't take over a recording that begins without it.
     void useArrivedInputSource();
 
-    // The gain, from 0 to 1, is one for all inputs; an input gets it once it was set while that was in use.
-    // The system has its own one as long as nobody records.
+    // Each input keeps the gain, from 0 to 1, that it was last given: here, or elsewhere during a recording.
+    // One that was never given any here has the system's, and so have all as long as nobody records.
     bool inputGainAvailable() const { return m_session->isInputGainSettable(); }
     /// While nobody records, that of the next recording.
     float inputGain() const;
@@ -123,8 +122,6 @@ private:
     /// Or waits for a sound.
     bool isRecording() const;
     bool isRecordingRead() const;
-    /// Whether the input has had the gain, whatever the system's level is since.
-    bool hasGain(const QString &uid) const;
     void updateSessionProperties();
     unsigned optionsFor(const QString &category) const;
     bool setCategory(const QString &category, unsigned options);
@@ -173,11 +170,9 @@ private:
     AudioSessionAudioSource::Pointer m_inputSource, m_outputSource;
     AudioSessionAudioSource::List m_availableInputs, m_availableOutputs;
     QString m_routeDescription;
-    float m_inputGain = 0;
-    QSet<QString> m_inputsWithGain;
     QHash<QString, float> m_defaultGains;
-    /// What each input was given since the session began, but for those that have their own one back.
-    QHash<QString, float> m_givenGains;
+    /// The input that has had its gain, whatever its level is since; empty while nobody records.
+    QString m_recordedInput;
     bool m_isBuiltinStereoEnabled = false;
     StereoOrientation m_stereoOrientation = StereoOrientation::None;
     /// Of the logger's queue.

@@ -214,44 +214,42 @@ void AudioSessionManager::useArrivedInputSource() {
         m_session->setPreferredInput({});
 }
 
-bool AudioSessionManager::hasGain(const QString &uid) const {
-    return m_givenGains.contains(uid) && m_givenGains.value(uid) == m_inputGain;
-}
-
 float AudioSessionManager::inputGain() const {
     const std::lock_guard lock(monitor());
-    const QString uid = inputRouteUID();
-    const bool isWaiting = !isRecording() && m_inputsWithGain.contains(uid) && !hasGain(uid);
-    return isWaiting ? m_inputGain : m_session->inputGain();
+    const float level = m_session->inputGain();
+    return isRecording() ? level : UserDefaults::inputGains().value(inputRouteUID(), level).toFloat();
 }
 
 void AudioSessionManager::setInputGain(float gain) {
     const Work work(*this);
-    m_inputGain = gain;
-    // Another input may have had the same one.
-    if (const QString uid = inputRouteUID(); !uid.isEmpty())
-        m_inputsWithGain.insert(uid);
+    const QString uid = inputRouteUID();
+    if (uid.isEmpty())
+        return;
+    QVariantMap gains = UserDefaults::inputGains();
+    gains.insert(uid, gain);
+    UserDefaults::setInputGains(gains);
+    m_recordedInput.clear();
     applyInputGain();
 }
 
 void AudioSessionManager::applyInputGain() {
     const Work work(*this);
     const QString uid = inputRouteUID();
-    const auto isNow = [&](float gain) { return std::abs(gain - m_session->inputGain()) <= 0.01f; };
+    const QVariant gain = UserDefaults::inputGains().value(uid);
+    const float level = m_session->inputGain();
+    const bool differs = gain.isValid() && m_session->isActive() && inputGainAvailable() &&
+                         std::abs(gain.toFloat() - level) > 0.01f;
+    const bool hadGain = std::exchange(m_recordedInput, isRecording() ? uid : QString()) == uid;
     if (!isRecording()) {
-        // Whoever turns the system's level up or down during a take wants it so in the next one.
-        m_givenGains.removeIf([&](const auto &given) { return given.key() != uid || isNow(given.value()); });
+        // Whoever turns a microphone up or down during a take wants it so in the next one. At 0, it's muted.
+        if (differs && hadGain && level > 0)
+            setInputGain(level);
         m_session->giveInputGainsBack();
-        return;
+    } else if (differs && !hadGain) {
+        defaultInputGainForCurrentRoute();
+        sessionLogger()->info("Setting input gain: %f", gain.toDouble());
+        m_session->setInputGain(gain.toFloat());
     }
-    if (!m_inputsWithGain.contains(uid) || !m_session->isActive() || !inputGainAvailable() || hasGain(uid))
-        return;
-    m_givenGains.insert(uid, m_inputGain);
-    if (isNow(m_inputGain))
-        return;
-    defaultInputGainForCurrentRoute();
-    sessionLogger()->info("Setting input gain: %f", double(m_inputGain));
-    m_session->setInputGain(m_inputGain);
 }
 
 float AudioSessionManager::defaultInputGainForCurrentRoute() {

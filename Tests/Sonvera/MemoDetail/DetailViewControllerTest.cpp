@@ -150,6 +150,49 @@ TEST_F(DetailViewControllerTest, RecordPressedOnceTooOftenLeavesTheGain) {
     finish();
 }
 
+TEST_F(DetailViewControllerTest, ALevelThatTheSystemGivesAMicrophoneDuringATakeIsItsGain) {
+    hands.window->resize(360, 680);
+    const struct {
+        const char *name;
+        bool hasGain;
+        float turnedTo, next;
+    } cases[] = {
+        {"turned up", true, 0.8f, 0.8f},
+        {"muted", true, 0, 0.4f},
+        {"gain never moved", false, 0.8f, 0.5f},
+    };
+    const auto shown = [&] { return find<Slider>(u"Gain"_s)->value(); };
+    const auto level = [&] { return *devices->inputGain(u"mic"_s); };
+    for (const auto &[name, hasGain, turnedTo, next] : cases) {
+        SCOPED_TRACE(name);
+        UserDefaults::setInputGains({});
+        openNewMemo();
+        settle();
+        if (hasGain)
+            QTest::keyClick(find<Slider>(u"Gain"_s), Qt::Key_PageDown);
+        detail->toggleRecording();
+        advance(1);
+        EXPECT_FLOAT_EQ(level(), hasGain ? 0.4f : 0.5f);
+        devices->setInputGain(u"mic"_s, turnedTo, nullptr);
+        detail->toggleRecording();
+        settle();
+        EXPECT_NEAR(shown(), next, 0.001);
+        EXPECT_FLOAT_EQ(level(), 0.5f);
+        finish();
+        settle(2);
+
+        openNewMemo();
+        settle();
+        EXPECT_NEAR(shown(), next, 0.001);
+        detail->toggleRecording();
+        advance(1);
+        EXPECT_FLOAT_EQ(level(), next);
+        EXPECT_EQ(UserDefaults::inputGains().contains(u"mic"_s), hasGain);
+        finish();
+    }
+    UserDefaults::setInputGains({});
+}
+
 TEST_F(DetailViewControllerTest, DonePressedOnceTooOftenEndsNoRecording) {
     hands.window->resize(390, 844);
     openNewMemo();

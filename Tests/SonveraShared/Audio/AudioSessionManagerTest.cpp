@@ -357,7 +357,7 @@ TEST_F(AudioSessionManagerTest, GivesTheGainToInputsThatHadIt) {
     EXPECT_FLOAT_EQ(session->inputGain(), 0.3f);
     devices->unplug(u"usb"_s);
     takeTold();
-    EXPECT_FLOAT_EQ(session->inputGain(), 0.3f);
+    EXPECT_FLOAT_EQ(session->inputGain(), 0.8f);
     devices->plug(Direction::Input, {.type = AudioPortType::Usb, .uid = u"other"_s});
     takeTold();
     manager->setInputGain(0.3f);
