@@ -15,7 +15,9 @@
 #include <vector>
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 struct DiskFile::LockedFile {
@@ -296,8 +298,13 @@ bool DiskFile::isOpenForWriting(const QString &path) {
     // Whoever opens it for writing right now makes the system send a signal, which would end the program by
     // default; this one is ignored.
     ::fcntl(file.m_descriptor, F_SETSIG, SIGURG);
-    if (::fcntl(file.m_descriptor, F_SETLEASE, F_RDLCK) != 0)
-        return errno == EAGAIN;
+    if (::fcntl(file.m_descriptor, F_SETLEASE, F_RDLCK) != 0) {
+        // Of a file on a server, that may only mean that the server doesn't back it.
+        struct statfs disk = {};
+        return errno == EAGAIN && ::fstatfs(file.m_descriptor, &disk) == 0 &&
+               disk.f_type != NFS_SUPER_MAGIC && disk.f_type != CIFS_SUPER_MAGIC &&
+               disk.f_type != SMB2_SUPER_MAGIC;
+    }
     ::fcntl(file.m_descriptor, F_SETLEASE, F_UNLCK);
     return false;
 }

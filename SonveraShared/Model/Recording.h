@@ -579,8 +579,9 @@ private:
     QList<FileRemoval> ownFiles() const;
     /// Whether a file that isn't known by its name was this memo's under the name that the memo still has.
     bool wasOwnFile(const MemoFile &file) const;
-    /// Of a file that others have renamed. A title that was the file's name is so again.
-    void takeNewFileName(const QString &name, bool isUbiquitous);
+    /// Of a file that others have renamed. A title that was the file's name is so again. False while the
+    /// memo's file is being written anew: some editors remove the renamed one after that.
+    bool takeNewFileName(const QString &name, bool isUbiquitous);
     /// After the file was written or moved.
     void noteFileNumber();
     void noteSentState(const QByteArray &state);

@@ -203,7 +203,9 @@ void RecordingList::presentedSubitemDidChange(const Url &url) {
 
 void RecordingList::presentedSubitemDidMove(const Url &from, const Url &to) {
     const auto recording = recordingForURL(from);
-    if (!recording || !followsCloudItem(to)) {
+    // An editor may have written it anew and removed the former file since.
+    const bool hasReturned = KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to);
+    if (!recording || hasReturned || !followsCloudItem(to)) {
         // First the new name, so that its memo is known there.
         followItem(to);
         followItem(from);

@@ -208,13 +208,15 @@ QList<MemoFile> RecordingList::followRenames(QList<Url> urls) {
             continue;
         }
         const auto &recording = *owner;
+        const Url former = recording->currentURL();
+        if (!recording->takeNewFileName(file.url.lastPathComponent(),
+                file.url.deletingLastPathComponent() == MemoFolders::ubiquitousReferenceURL()))
+            continue;
         MemoWork::memosLogger()->info(
             "\"%@\" (%@) is now %@", recording->title(), recording->uid(), file.url.toString());
         // Whatever has its former name belongs to nobody yet.
-        if (const Url former = recording->currentURL(); !isRespelled && KT_fileExistsAtURL(former))
+        if (!isRespelled && KT_fileExistsAtURL(former))
             urls.append(former);
-        recording->takeNewFileName(file.url.lastPathComponent(),
-            file.url.deletingLastPathComponent() == MemoFolders::ubiquitousReferenceURL());
         readRenamedFile(*recording);
         KTApplicationUtils::throttleCPUIfNeeded();
     }

@@ -296,7 +296,9 @@ bool Recording::wasOwnFile(const MemoFile &file) const {
                !isOwn(MemoFile(current)));
 }
 
-void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
+bool Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
+    if (DiskFile::isOpenForWriting(currentURL().path()))
+        return false;
     // A title that the user gave may be the file's name, too.
     const auto hasInformation = [](const QString &ownName) {
         Error error;
@@ -308,8 +310,9 @@ void Recording::takeNewFileName(const QString &name, bool isUbiquitous) {
     const QString formerTitle = this->title(),
                   title = isFromName ? titleForFileName(name) : distinctTitle(formerTitle, name);
     if (title == formerTitle)
-        return;
+        return true;
     MemoWork::memosLogger()->info(
         "\"%@\" (%@) is titled \"%@\" now, as its file is named %@", formerTitle, uid(), title, name);
     change(&RecordingRow::title, title, titleKey, Row);
+    return true;
 }

@@ -920,6 +920,15 @@ TEST_F(RecordingListCloudTest, AFileThatIsDeletedFirstAndThenReturnsKeepsItsMemo
         ASSERT_EQ(list->recordingForFileName(name), memo);
         former = name;
     }
+    // An editor has renamed it, written it anew and removed the renamed one.
+    put(inCloud(former));
+    list->presentedItemQueue()->async([this, from = Url::fromFilePath(inCloud(former), false),
+                                          to = Url::fromFilePath(inCloud(u"b0.m4a"_s), false)] {
+        list->presentedSubitemDidMove(from, to);
+    });
+    list->presentedItemQueue()->drain();
+    settle();
+    EXPECT_EQ(list->recordingForFileName(former), memo);
     EXPECT_EQ(list->count(), 1);
     EXPECT_EQ(memo->lastPosition(), 0.5);
     EXPECT_EQ(memo->reminderDate(), later);
@@ -928,6 +937,47 @@ TEST_F(RecordingListCloudTest, AFileThatIsDeletedFirstAndThenReturnsKeepsItsMemo
     MainLoop::shared().advance(60);
     settle();
     EXPECT_TRUE(list->isEmpty());
+}
+
+// Some rename its file first, and delete that in the end.
+TEST_F(RecordingListCloudTest, AMemoThatAnEditorSavesAnewKeepsItsNotes) {
+    for (const bool isInCloud : {true, false}) {
+        SCOPED_TRACE(isInCloud);
+        list->setUseiCloud(isInCloud);
+        const auto place = [&](const QString &name) { return isInCloud ? inCloud(name) : local(name); };
+        put(place(u"Talk.m4a"_s));
+        ASSERT_TRUE(becomes(QStringList{u"Talk"_s}));
+        const auto memo = list->arrayCopy().value(0);
+        ASSERT_TRUE(becomes([&] { return memo->duration() > 0 && !memo->isDatabaseDirty(); }));
+        settle();
+        mark(memo);
+        const QString longer = folder.filePath(u"longer.m4a"_s);
+        saveSound(longer, tone({44100, 1}, 3, 440));
+        ASSERT_TRUE(QFile::rename(place(u"Talk.m4a"_s), place(u"Talk0.m4a"_s)));
+        QFile whole(longer), file(place(u"Talk.m4a"_s));
+        ASSERT_TRUE(whole.open(QFile::ReadOnly) && file.open(QFile::WriteOnly));
+        file.write(whole.read(whole.size() / 2));
+        file.flush();
+        // Whatever is told of this one was told of those before.
+        put(place(u"Next.m4a"_s));
+        ASSERT_TRUE(becomes(QStringList{u"Next"_s, u"Talk"_s}));
+        memo->setStar(3);
+        EXPECT_FALSE(memo->commitSynchronously(true));
+        scan();
+        EXPECT_EQ(titles(), (QStringList{u"Next"_s, u"Talk"_s}));
+        file.write(whole.readAll());
+        file.close();
+        ASSERT_TRUE(QFile::remove(place(u"Talk0.m4a"_s)));
+        ASSERT_TRUE(becomes([&] { return memo->duration() > 2.5; }));
+        scan();
+        EXPECT_EQ(titles(), (QStringList{u"Next"_s, u"Talk"_s}));
+        EXPECT_EQ(list->recordingForFileName(u"Talk.m4a"_s), memo);
+        EXPECT_EQ(memo->star(), 3);
+        EXPECT_EQ(memo->bookmarks()->count(), 1);
+        for (const auto &one : list->arrayCopy())
+            list->eraseAndRemoveRecording(one);
+        settle();
+    }
 }
 
 TEST_F(RecordingListCloudTest, FollowsFiveHundredFilesAtOnce) {
