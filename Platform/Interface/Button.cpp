@@ -26,6 +26,16 @@ QFont fontOf(const Button &button, bool isStacked) {
 }
 } // namespace
 
+void openBeside(QMenu *menu, const QWidget *view, const QRect &part) {
+    constexpr int distance = 4;
+    const int height = menu->sizeHint().height() + distance;
+    const int above = view->mapTo(view->window(), part.topLeft()).y();
+    const int below = view->window()->height() - above - part.height();
+    // What lay on the button would be taken for a second press of it.
+    const int top = below >= height || below >= above ? part.height() + distance : -height;
+    menu->popup(view->mapToGlobal(part.topLeft() + QPoint(0, top)));
+}
+
 Button::Button(const QString &title, Look look, QWidget *parent)
     : Control(parent)
     , m_look(look) {
@@ -103,7 +113,7 @@ void Button::openMenu() {
         if (!rect().contains(mapFromGlobal(QCursor::pos())))
             Hover::forget(this);
     });
-    menu->popup(mapToGlobal(groundRect().bottomLeft().toPoint() + QPoint(0, 4)));
+    openBeside(menu, this, groundRect().toRect());
 }
 
 void Button::activate() {

@@ -7,6 +7,9 @@
 
 class QMenu;
 
+/// Below that part of the view, or above it where the window has no room.
+void openBeside(QMenu *menu, const QWidget *view, const QRect &part);
+
 /// A button with a title, an icon or both. Drawn 34 high inside a touch area of 44.
 class Button : public Control {
 public:

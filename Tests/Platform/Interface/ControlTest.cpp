@@ -85,6 +85,24 @@ TEST_F(ControlTest, AMenuLeavesNothingGrey) {
     EXPECT_FALSE(button->isHovered());
 }
 
+TEST_F(ControlTest, AMenuOpensWhereTheWindowHasRoom) {
+    auto *button = new Button("Speed");
+    button->setMenu([](QMenu &menu) {
+        for (const char *speed : {"1×", "1.5×", "2×"})
+            menu.addAction(QString::fromUtf8(speed));
+    });
+    show(button);
+    for (const bool isLow : {false, true}) {
+        button->move(0, isLow ? window->height() - button->height() : 0);
+        QTest::mouseClick(button, Qt::LeftButton);
+        QPointer menu = button->findChild<QMenu *>();
+        const int middle = button->mapToGlobal(button->rect().center()).y();
+        EXPECT_TRUE(isLow ? menu->geometry().bottom() < middle : menu->y() > middle);
+        menu->close();
+        delete menu;
+    }
+}
+
 TEST_F(ControlTest, TheMouseHidesWhereTheKeyboardIs) {
     auto *first = new Button("First"), *second = new Button("Second");
     second->move(0, 100);

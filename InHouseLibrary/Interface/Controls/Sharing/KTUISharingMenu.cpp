@@ -3,6 +3,7 @@
 #include "InHouseLibrary/Interface/Controls/Sharing/KTUIActivity.h"
 #include "Platform/Files/FileManager.h"
 #include "Platform/Interface/AlertController.h"
+#include "Platform/Interface/Button.h"
 #include "Platform/Interface/Icon.h"
 #include "Platform/Interface/Window.h"
 #include "Platform/Kernel/DispatchQueue.h"
@@ -160,12 +161,6 @@ QMenu *KTUISharingMenu::present(const QVariantList &items, const QList<KTUIActiv
     auto *menu = new QMenu(relatedView);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     fill(*menu, items, activities, relatedView, kept);
-    // Inside the window where there is room.
-    constexpr int distance = 4;
-    const QWidget *window = relatedView->window();
-    const int below = relatedView->height() + distance, above = -menu->sizeHint().height() - distance;
-    const bool fitsBelow =
-        relatedView->mapTo(window, QPoint(0, below)).y() + menu->sizeHint().height() <= window->height();
-    menu->popup(relatedView->mapToGlobal(QPoint(0, fitsBelow ? below : above)));
+    openBeside(menu, relatedView, relatedView->rect());
     return menu;
 }
