@@ -177,7 +177,7 @@ void PresentationHost::layOut() {
     m_isFilled = presentation->fillsWindow();
     m_style = presentation->shownStyle();
     m_rect = panelRect();
-    if (m_style == Presentation::Style::Popover && !m_isFilled) {
+    if (isPopover()) {
         const QRect anchor = presentation->anchorRect();
         m_isTipBelow = m_rect.bottom() < anchor.center().y();
         const int room = Theme::SheetRadius + TipWidth / 2;
@@ -213,7 +213,7 @@ void PresentationHost::leaveFree(int bottom) {
     if (bottom <= 0)
         return clearMask();
     QRegion taken(rect().adjusted(0, 0, 0, -bottom));
-    if (m_style == Presentation::Style::Popover && !m_isFilled) {
+    if (isPopover()) {
         // With the shadow and the tip.
         const int reach = std::max(Shadows[0].spread + Shadows[0].drop, TipHeight);
         taken += m_rect.adjusted(-reach, -reach, reach, reach);
@@ -294,7 +294,7 @@ PresentationHost *PresentationHost::hostBelow() const {
 }
 
 void PresentationHost::paintGround(QPainter &painter) const {
-    if (m_style != Presentation::Style::Popover || m_isFilled) {
+    if (!isPopover()) {
         QColor overlay = Theme::color(Theme::Color::DisablingOverlay);
         overlay.setAlphaF(overlay.alphaF() * float(m_progress));
         const auto *below = hostBelow();
@@ -337,7 +337,7 @@ void PresentationHost::paintEvent(QPaintEvent *) {
         painter.setOpacity(1 - m_coverage);
         painter.drawPixmap(m_panel->pos(), m_picture);
     }
-    if (m_style != Presentation::Style::Popover || m_isFilled)
+    if (!isPopover())
         return;
     // The tip, with the panel's border around it.
     painter.setRenderHint(QPainter::Antialiasing);

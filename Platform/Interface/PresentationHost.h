@@ -20,6 +20,8 @@ public:
     void sendEarlyKeys();
     /// From now on, keys are for what lies beneath.
     void giveKeysBack();
+    /// Dims nothing around it.
+    bool isPopover() const { return m_style == Presentation::Style::Popover && !m_isFilled; }
     /// From something that showed that it had the keyboard.
     bool wasOpenedByKeyboard() const { return m_wasOpenedByKeyboard; }
     /// What Tab goes through.

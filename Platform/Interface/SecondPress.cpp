@@ -2,7 +2,9 @@
 
 #include "Platform/Interface/Control.h"
 #include "Platform/Interface/FocusChain.h"
+#include "Platform/Interface/PresentationHost.h"
 #include "Platform/Interface/Typing.h"
+#include "Platform/Interface/Window.h"
 
 #include <QApplication>
 #include <QMenu>
@@ -27,6 +29,16 @@ QWidget *widgetAt(const QPoint &place, const QWindow &system) {
         window = window->parentWidget() ? window->parentWidget()->window() : nullptr;
     QWidget *child = window ? window->childAt(window->mapFromGlobal(place)) : nullptr;
     return child ? child : window;
+}
+
+/// What a press there is meant for. One beside a popover closes it, but what is beneath isn't dark.
+QWidget *meantAt(const QPoint &place, const QWindow &system) {
+    QWidget *met = widgetAt(place, system);
+    const auto *host = dynamic_cast<PresentationHost *>(met);
+    if (!host || !host->isPopover())
+        return met;
+    const QWidget *root = Window::around(met)->rootViewController()->view();
+    return root->childAt(root->mapFromGlobal(place));
 }
 
 class Watch : public QObject {
@@ -73,7 +85,7 @@ private:
         case QEvent::MouseButtonRelease: {
             const auto *mouse = static_cast<const QMouseEvent *>(event);
             // Whoever scrolls, or holds it until something else comes, has seen what lies there.
-            if (!m_lifted && isNear(*mouse, m_place) && widgetAt(m_place, window) == m_first)
+            if (!m_lifted && isNear(*mouse, m_place) && meantAt(m_place, window) == m_first)
                 m_lifted = mouse->timestamp();
             return false;
         }
@@ -114,7 +126,7 @@ private:
             m_astray.reset(press.clone());
             return true;
         }
-        begin(pressed, press.button(), press);
+        begin(meantAt(place, window), press.button(), press);
         m_place = place;
         return false;
     }

@@ -543,6 +543,45 @@ TEST_F(PresentationTest, TheSecondPressOfADoubleClickMeetsNothingNew) {
     EXPECT_EQ(root->presentedViewController(), sheet);
 }
 
+// The ground of a sheet is dark, and nobody has read yet what is asked.
+TEST_F(PresentationTest, APressBesideAPopoverIsMeantForWhatLiesThere) {
+    constexpr QPoint Place(600, 250);
+    int presses = 0, answers = 0;
+    root->first->setFixedSize(1100, 500);
+    root->first->addHandler(Control::PrimaryAction, [&] { ++presses; });
+    const auto click = [&](int pause) {
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, Place, pause);
+        settle();
+    };
+    for (const auto &[isPopover, asks] : {std::pair(true, false), {false, false}, {true, true}}) {
+        const auto screen = makeScreen("Screen"), question = makeScreen("Keep the changes?");
+        screen->setPreferredContentSize({100, 100});
+        if (isPopover) {
+            screen->presentation()->setStyle(Presentation::Style::Popover);
+            screen->presentation()->setAnchor(root->view(), {0, 0, 10, 10});
+        }
+        screen->presentation()->setShouldEnd([&, asks = asks] {
+            if (asks)
+                screen->present(question);
+            return !asks;
+        });
+        root->present(screen);
+        settle();
+        question->view();
+        presses = 0;
+        question->first->setFixedSize(500, 500);
+        question->first->addHandler(Control::PrimaryAction, [&] { ++answers; });
+        click(5000);
+        EXPECT_EQ(presses, 0);
+        EXPECT_EQ(screen->presentedViewController() == question, asks);
+        click(100);
+        EXPECT_EQ(presses, isPopover && !asks);
+        EXPECT_EQ(answers, 0);
+        click(5000);
+        EXPECT_EQ(answers, asks);
+    }
+}
+
 // Some desktops call every second tap one.
 TEST_F(PresentationTest, ALateSecondPressIsAFirstOne) {
     auto *text = new TextView(root->view());
