@@ -85,7 +85,7 @@ private:
         case QEvent::MouseButtonRelease: {
             const auto *mouse = static_cast<const QMouseEvent *>(event);
             // Whoever scrolls, or holds it until something else comes, has seen what lies there.
-            if (!m_lifted && isNear(*mouse, m_place) && meantAt(m_place, window) == m_first)
+            if (!m_lifted && isNear(*mouse, m_place) && isInFirst(meantAt(m_place, window)))
                 m_lifted = mouse->timestamp();
             return false;
         }
@@ -119,8 +119,9 @@ private:
         const QPoint place = press.globalPosition().toPoint();
         QWidget *pressed = widgetAt(place, window);
         const bool isAgain = m_lifted && m_with == int(press.button()) && isNear(press, m_place);
+        // A text gets a button that clears it while it's edited.
         const bool isNew = pressed != m_first && widgetAt(m_place, window) != m_first &&
-                           !(m_first && m_first->isAncestorOf(pressed));
+                           (isText(m_first) || !isInFirst(pressed));
         m_isDouble = isAgain && press.timestamp() - m_time <= quint64(QApplication::doubleClickInterval());
         if (m_isDouble ? isNew || m_isOther : isAgain && isNew && !isInSameBar(pressed) && isInDoubt(press)) {
             m_astray.reset(press.clone());
@@ -160,6 +161,9 @@ private:
     static bool isNear(const QMouseEvent &mouse, const QPointF &place) {
         constexpr double SamePlace = 20;
         return (mouse.globalPosition() - place).manhattanLength() <= SamePlace;
+    }
+    bool isInFirst(const QWidget *widget) const {
+        return widget == m_first || (m_first && m_first->isAncestorOf(widget));
     }
     /// One button after the other there is meant: twice back.
     bool isInSameBar(const QWidget *pressed) const {

@@ -122,6 +122,26 @@ TEST_F(TextFieldTest, AClickBeginsEditingOnlyWhereItMay) {
     EXPECT_FALSE(field->isEditing());
 }
 
+// The button that clears it comes with the first press.
+TEST_F(TextFieldTest, ADoubleClickAtTheEndClearsNothing) {
+    auto *field = new TextField;
+    show(field);
+    field->resize(300, 40);
+    field->setClearButtonMode(TextField::ViewMode::WhileEditing);
+    const QPoint place = field->mapTo(window.get(), QPoint(285, 20));
+    for (const bool isFinger : {false, true}) {
+        field->setText(u"Lecture"_s);
+        if (isFinger) {
+            swipe(place, place);
+            swipe(place, place);
+        } else {
+            QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {}, place);
+        }
+        EXPECT_EQ(field->text(), u"Lecture") << isFinger;
+        field->endEditing();
+    }
+}
+
 TEST_F(TextFieldTest, EditingEndsWhenTheKeyboardGoesElsewhereDuringAnInterruption) {
     const auto screen = make<ViewController>();
     window->setRootViewController(screen);
