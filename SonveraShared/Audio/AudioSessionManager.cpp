@@ -235,6 +235,8 @@ void AudioSessionManager::sessionRouteChangeNotification(RouteChangeReason reaso
         updateInputSource();
     else if (isInputMissing())
         m_lacksInput = true;
+    // The system may have chosen another one that was there already.
+    applyInputGain();
     updateRouteDescriptionIfNeeded();
     if (reason != RouteChangeReason::CategoryChange && reason != RouteChangeReason::Override &&
         reason != RouteChangeReason::ConfigurationChange) {

@@ -362,6 +362,12 @@ TEST_F(AudioSessionManagerTest, GivesTheGainToInputsThatHadIt) {
     takeTold();
     manager->setInputGain(0.3f);
     EXPECT_FLOAT_EQ(session->inputGain(), 0.3f);
+    manager->audioDidStop(&clients[0]);
+    manager->audioWillStart(&clients[0], record);
+    // The system chooses another one that was there already.
+    devices->plug(Direction::Input, session->ports(Direction::Input).last());
+    takeTold();
+    EXPECT_FLOAT_EQ(session->inputGain(), 0.8f);
 }
 
 TEST_F(AudioSessionManagerTest, CallsBackOnceAfterTheStartSound) {
