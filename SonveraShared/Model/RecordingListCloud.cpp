@@ -203,8 +203,11 @@ void RecordingList::presentedSubitemDidChange(const Url &url) {
 
 void RecordingList::presentedSubitemDidMove(const Url &from, const Url &to) {
     const auto recording = recordingForURL(from);
-    // An editor may have written it anew and removed the former file since.
-    const bool hasReturned = KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to);
+    // An editor may have written it anew and removed the former file since. Of several that were renamed at
+    // once, another memo's may have its name.
+    const bool hasReturned = KT_fileExistsAtURL(from) && !KT_fileExistsAtURL(to) &&
+                             std::ranges::all_of(recordingsForFile(MemoFile(from)),
+                                 [&](const auto &owner) { return owner == recording; });
     if (!recording || hasReturned || !followsCloudItem(to)) {
         // First the new name, so that its memo is known there.
         followItem(to);

@@ -980,6 +980,37 @@ TEST_F(RecordingListCloudTest, AMemoThatAnEditorSavesAnewKeepsItsNotes) {
     }
 }
 
+TEST_F(RecordingListCloudTest, MemosWhoseFilesSwapNamesAtOnceKeepTheirNotes) {
+    put(inCloud(u"a.m4a"_s));
+    saveSound(sound, tone({44100, 1}, 3, 440));
+    put(inCloud(u"b.m4a"_s));
+    ASSERT_TRUE(becomes(QStringList{u"a"_s, u"b"_s}));
+    const auto a = list->recordingForFileName(u"a.m4a"_s), b = list->recordingForFileName(u"b.m4a"_s);
+    ASSERT_TRUE(becomes([&] { return a->duration() > 0 && b->duration() > 0 && !b->isDatabaseDirty(); }));
+    settle();
+    mark(a);
+    settle();
+    // All is done before anything is told.
+    AppLifecycle::shared()->setState(AppLifecycle::State::Inactive);
+    settle();
+    const QStringList names{u"a.m4a"_s, u"c.m4a"_s, u"b.m4a"_s, u"a.m4a"_s, u"c.m4a"_s, u"b.m4a"_s};
+    for (qsizetype at = 0; at < names.size(); at += 2)
+        ASSERT_TRUE(QFile::rename(inCloud(names[at]), inCloud(names[at + 1])));
+    for (qsizetype at = 0; at < names.size(); at += 2)
+        list->presentedItemQueue()->async([this, from = Url::fromFilePath(inCloud(names[at]), false),
+                                              to = Url::fromFilePath(inCloud(names[at + 1]), false)] {
+            list->presentedSubitemDidMove(from, to);
+        });
+    list->presentedItemQueue()->drain();
+    settle();
+    EXPECT_EQ(list->recordingForFileName(u"b.m4a"_s), a);
+    EXPECT_EQ(list->recordingForFileName(u"a.m4a"_s), b);
+    EXPECT_EQ(a->star(), 2);
+    EXPECT_EQ(b->star(), 0);
+    EXPECT_LT(a->duration(), 1.5);
+    EXPECT_GT(b->duration(), 2.5);
+}
+
 TEST_F(RecordingListCloudTest, FollowsFiveHundredFilesAtOnce) {
     constexpr int count = 500;
     const auto name = [&](const char *form, int number) { return inCloud(QString::asprintf(form, number)); };
