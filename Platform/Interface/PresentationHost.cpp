@@ -189,6 +189,11 @@ void PresentationHost::layOut() {
     m_corners->update();
 }
 
+bool PresentationHost::pointsAt(const QPoint &place) const {
+    const auto presentation = m_presentation.lock();
+    return presentation && presentation->anchorRect().contains(place);
+}
+
 QWidget *PresentationHost::freeView() const {
     const auto presentation = m_presentation.lock();
     return presentation && presentation->bottomMargin() > 0 ? presentation->bottomView() : nullptr;

@@ -22,6 +22,8 @@ public:
     void giveKeysBack();
     /// Dims nothing around it.
     bool isPopover() const { return m_style == Presentation::Style::Popover && !m_isFilled; }
+    /// Whether it has come from there.
+    bool pointsAt(const QPoint &place) const;
     /// From something that showed that it had the keyboard.
     bool wasOpenedByKeyboard() const { return m_wasOpenedByKeyboard; }
     /// What Tab goes through.

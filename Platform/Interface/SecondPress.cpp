@@ -35,7 +35,8 @@ QWidget *widgetAt(const QPoint &place, const QWindow &system) {
 QWidget *meantAt(const QPoint &place, const QWindow &system) {
     QWidget *met = widgetAt(place, system);
     const auto *host = dynamic_cast<PresentationHost *>(met);
-    if (!host || !host->isPopover())
+    // What has opened it would open it again.
+    if (!host || !host->isPopover() || host->pointsAt(host->mapFromGlobal(place)))
         return met;
     const QWidget *root = Window::around(met)->rootViewController()->view();
     return root->childAt(root->mapFromGlobal(place));

@@ -582,6 +582,24 @@ TEST_F(PresentationTest, APressBesideAPopoverIsMeantForWhatLiesThere) {
     }
 }
 
+TEST_F(PresentationTest, WhatHasOpenedAPopoverAlsoClosesItWithADoubleClick) {
+    root->first->addHandler(Control::PrimaryAction, [&] {
+        const auto popover = makeScreen("Popover");
+        popover->setPreferredContentSize({100, 100});
+        popover->presentation()->setStyle(Presentation::Style::Popover);
+        popover->presentation()->setAnchor(root->first);
+        root->present(popover);
+    });
+    const QPoint place = root->first->mapTo(window.get(), root->first->rect().center());
+    for (const bool opens : {true, false}) {
+        for (const int pause : {5000, 100}) {
+            QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, place, pause);
+            settle();
+            EXPECT_EQ(bool(root->presentedViewController()), opens) << pause;
+        }
+    }
+}
+
 // Some desktops call every second tap one.
 TEST_F(PresentationTest, ALateSecondPressIsAFirstOne) {
     auto *text = new TextView(root->view());
