@@ -45,8 +45,17 @@ qsizetype startOfLastLine(const QString &text) {
 /// Whether that can have been said together with the words, which then share their time with it.
 bool canBeSaid(const TypedPart &typed, const SVTranscriptionSegment &words) {
     constexpr double mostLettersPerSecond = 18;
-    return double(typed.end - typed.start - typed.lost + words.substring.size()) <=
-           mostLettersPerSecond * words.duration;
+    const qsizetype added = typed.end - typed.start - typed.lost;
+    // A correction shares the time of what it corrects, however fast that was said.
+    return added <= typed.lost ||
+           double(words.substring.size() + added) <= mostLettersPerSecond * words.duration;
+}
+
+/// Where the last line begins if it's only a name: who speaks, or what wasn't recognised. Else the end.
+qsizetype startOfName(const QString &text) {
+    const QString words = text.trimmed(), line = words.sliced(words.lastIndexOf(u'\n') + 1);
+    const auto isSpeaker = [](const QString &name) { return speakerIn(name) == name; };
+    return isSpeaker(line) || isSpeaker(line + u':') ? text.lastIndexOf(line) : text.size();
 }
 
 /// Puts texts behind one another, so that they read as they were edited.
@@ -224,17 +233,20 @@ private:
         double start = segment.timestamp;
         qsizetype done = 0;
         for (const TypedPart &part : typedPartsOf(text, segment.substring)) {
-            const QString typed = text.sliced(part.start, part.end - part.start);
+            QString typed = text.sliced(part.start, part.end - part.start);
+            // A name shares the time of the words beside it.
+            typed.truncate(startOfName(typed));
             // A word by itself was corrected, or missed.
             if (isAside(segment) || !typed.trimmed().contains(u' ') || canBeSaid(part, segment))
                 continue;
             const double said = double(part.saidBefore) / double(segment.substring.size());
-            const double place = std::max(
-                start, std::min(segment.timestamp + segment.duration * said, endOf(segment) - AsideSeconds));
+            // A name behind it needs some time, too: no cut takes away what has none.
+            const double place = std::max(start,
+                std::min(segment.timestamp + segment.duration * said, endOf(segment) - 2 * AsideSeconds));
             m_edited.add(text.sliced(done, part.start - done), start, place);
             m_edited.add(typed, place, place + AsideSeconds);
             start = place + AsideSeconds;
-            done = part.end;
+            done = part.start + typed.size();
         }
         m_edited.add(text.sliced(done), start, std::max(start, endOf(segment)));
     }

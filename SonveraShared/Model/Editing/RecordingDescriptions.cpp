@@ -212,6 +212,16 @@ SVTranscription withoutWordAt(Edge edge, const SVTranscription &piece, double le
     return SVTranscription(words);
 }
 
+/// What their first line begins with, such as who speaks; null where they go on in another one's.
+QString lineBegunBy(const SVTranscription &piece) {
+    for (const SVTranscriptionSegment &word : piece.segments())
+        if (!word.substring.isEmpty() && !isAside(word)) {
+            const auto line = unspokenText().match(word.substring);
+            return line.capturedStart() == 0 ? line.captured() : QString();
+        }
+    return {};
+}
+
 /// With the beginning of their line, such as who speaks, when that was cut out with the words before.
 SVTranscription withLineBegunIn(const SVTranscription &cut, const SVTranscription &piece) {
     QString line;
@@ -220,7 +230,7 @@ SVTranscription withLineBegunIn(const SVTranscription &cut, const SVTranscriptio
             line = unspoken.captured();
     QList<SVTranscriptionSegment> words = piece.segments();
     const auto first = std::ranges::find_if(words, isSpoken);
-    if (first != words.end() && unspokenText().match(first->substring).capturedStart() != 0)
+    if (first != words.end() && lineBegunBy(piece).isNull())
         first->substring.prepend(line);
     return SVTranscription(words);
 }
@@ -243,6 +253,14 @@ void endLineBefore(const QList<SVTranscriptionSegment> &next, QList<SVTranscript
     if (last != former.rend() && (isWithoutTimes(*last) || isWithoutTimes(*first)) &&
         !last->substring.endsWith(u'\n') && !first->substring.startsWith(u'\n'))
         last->substring += u'\n';
+}
+
+void removeSpeakerAtEnd(QString &text) {
+    static const QRegularExpression atEnd(
+        unspokenText().pattern() + u"\\z"_s, unspokenText().patternOptions());
+    const auto line = atEnd.match(text);
+    if (!line.captured().trimmed().isEmpty())
+        text.truncate(line.capturedStart());
 }
 
 SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackRate, Target target,
@@ -283,6 +301,10 @@ SVTranscription transcriptionIn(const QList<MemoRange> &ranges, double playbackR
                 joined.removeLast();
             if (std::exchange(former, range.memo) != range.memo)
                 endLineBefore(piece.segments(), joined);
+            // Nothing is left of what they said.
+            else if (cuts.isAt(Edge::Start, range) && !isWithoutTimes(joined.last()) &&
+                     !lineBegunBy(words).trimmed().isEmpty())
+                removeSpeakerAtEnd(joined.last().substring);
             joined += piece.transcriptionAddingToTimestamp(start).segments();
             origin |= notes.originOf(range.memo);
         }

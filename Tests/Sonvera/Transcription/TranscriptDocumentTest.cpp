@@ -178,6 +178,44 @@ TEST_F(TranscriptDocumentTest, ANameIsCutOutBesideALongQuestionThatStays) {
     }
 }
 
+TEST_F(TranscriptDocumentTest, AWholeNameGoesWithItsSound) {
+    const SVTranscription talk(
+        {{0, 4,
+             u"Did you ever meet hannah cats before the trial, or talk to somebody who had met her there?"_s},
+            {7, 1.5, u"No, never in my life."_s}, {9, 1, u"\nBen: Thank you very much."_s}});
+    const QString question = u"\nBut you were seen at the office with him on the Monday before?"_s;
+    const auto memo = make<Recording>();
+    memo->setDuration(10);
+    const struct {
+        const char *name;
+        QString place, text;
+        double from, end;
+        QString rest;
+        bool isOver = false;
+    } cases[] = {
+        {"corrected", u"hannah cats"_s, u"Anna Katz"_s, 0.75, 1.3, u"Did you ever"_s, true},
+        {"corrected by a longer one", u"hannah cats"_s, u"Anna Katz-Feldmann"_s, 0.7, 1.5, u"Did you"_s,
+            true},
+        {"not recognised", u"before the"_s, u"Anna Katz "_s, 1.15, 1.6, u"Did you ever meet hannah"_s},
+        {"who speaks", u"No,"_s, u"\nAnna Katz: "_s, 7.2, 8.6, u"met her there?\nBen: "_s},
+        {"who speaks, on a line above", u"No,"_s, u"\nDr. Anna Katz\n"_s, 7, 8.6, u"met her there?\nBen: "_s},
+        {"who answers a question", u"No,"_s, question + u"\nAnna Katz: "_s, 7.2, 8.6,
+            question + u"\nBen: "_s},
+    };
+    for (const auto &[name, place, text, from, end, rest, isOver] : cases) {
+        SCOPED_TRACE(name);
+        QTextDocument document;
+        appendTranscription(document, talk);
+        type(document, place, text, isOver);
+        const QString left = notesForRecordingDescriptions(
+            memo->recordingDescriptionsRemovingPosition(from, end - from, false), 0, memo,
+            {{}, transcriptOf(document, talk), 0})
+                                 .words.formattedString();
+        EXPECT_FALSE(left.contains(u"Anna"_s) || left.contains(u"Katz"_s)) << qPrintable(left);
+        EXPECT_TRUE(left.contains(rest)) << qPrintable(left);
+    }
+}
+
 // The screen shows long speech in paragraphs of its own.
 TEST_F(TranscriptDocumentTest, LinesThatAreTypedAtAParagraphAreItsOwn) {
     QList<SVTranscriptionSegment> segments;
